@@ -25,7 +25,10 @@ const RETRY_FAIL_MS = ONE_HOUR_MS;
 const CALL_TIMEOUT_MS = 2 * ONE_MINUTE_MS;
 
 export interface EditRunnerDeps {
-  taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange' | 'readDayEdit' | 'setDayEdit'>;
+  taskEventStore: Pick<
+    TaskEventStore,
+    'selectLocalDateRange' | 'countByLocalDate' | 'readDayEdit' | 'setDayEdit'
+  >;
   authManager: TokenHolder;
   contextStore: Pick<UserContextStore, 'forLabeling'>;
   sendable: Pick<Sendable, 'ofDays'>;
@@ -71,7 +74,7 @@ export class EditRunner {
     let failures = 0;
     try {
       const [tz, today] = [this.#deps.timezone(), this.#deps.today()];
-      for (const localDate of days ?? dayKeysBetween(shiftDateKey(today, 1 - BACKFILL_DAYS), today)) {
+      for (const localDate of days ?? this.#lastDays(userId, today)) {
         await setImmediate();
         const outcome = await this.#passDay({ userId, localDate }, tz).catch((error) => {
           this.#logError(localDate, { error: messageOf(error) });
@@ -86,6 +89,13 @@ export class EditRunner {
     }
     this.#inFlight = false;
     return { ran: true, passes: written.length, days: written };
+  }
+
+  /** Also the last day with work before today, which is long ago after a leave. */
+  #lastDays(userId: string, today: string): string[] {
+    const worked = [...this.#deps.taskEventStore.countByLocalDate({ userId, days: 2 }).data.keys()];
+    const lastDays = dayKeysBetween(shiftDateKey(today, 1 - BACKFILL_DAYS), today);
+    return [...new Set([worked.find((day) => day < today) ?? today, ...lastDays])].sort();
   }
 
   /** Called after the person renamed rows of a day. */

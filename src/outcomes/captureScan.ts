@@ -1,7 +1,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { dayKeysBetween, ONE_DAY_MS } from '@workmosaic/shared';
+import { dayKeysBetween } from '@workmosaic/shared';
 import { scrubPath } from '../taskInference/index.ts';
 import { byText } from '../utils/byText.ts';
+import { LONGEST_ABSENCE_MS } from '../utils/longestAbsence.ts';
 import type { Clock } from '../utils/timers.ts';
 import { GitUnanswered, type RunGit } from './git.ts';
 import { KnownRepositories } from './knownRepositories.ts';
@@ -17,9 +18,6 @@ import { ScannedRepository } from './scannedRepository.ts';
 
 /** Each scan goes through the pushes of months. All at once they would block the program. */
 const PUSHES_PER_TURN = 100;
-
-/** What got done on days this recent may not be listed yet, so their pushes are read first, the newest day's first. */
-const RECENT_DAYS = 10;
 
 /** If one repository has more new pushes than this, a scan takes only the newest. */
 const NEW_PUSHES_CAP = 5000;
@@ -197,9 +195,11 @@ async function findNewPushes(
   return newPushes;
 }
 
-/** The first and the last. */
+/**
+ * The first and the last day of those that may not be listed yet. Their pushes are read first, the newest day's first.
+ */
 const recentDays = ({ options: { localDateOf }, startedAt }: Scan): [string, string] => [
-  localDateOf(startedAt - RECENT_DAYS * ONE_DAY_MS),
+  localDateOf(startedAt - LONGEST_ABSENCE_MS),
   localDateOf(startedAt),
 ];
 

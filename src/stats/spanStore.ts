@@ -11,6 +11,7 @@ import {
   readTailEventsAsync,
   tailEventBatches,
 } from '../utils/jsonlTail.ts';
+import { LONGEST_OUTAGE_MS } from '../utils/longestAbsence.ts';
 
 /** One visit of a page or an application window, counted only while the person was there. */
 export interface Span {
@@ -72,7 +73,7 @@ interface Piece {
 
 const FIRST_LOOK_BYTES = JSONL_READ_CAP_BYTES / 64;
 /** What the engine and its helpers go back to. Older days are read when somebody asks for them, and forgotten again. */
-const KEPT_MS = 15 * ONE_DAY_MS;
+const KEPT_MS = LONGEST_OUTAGE_MS + ONE_DAY_MS;
 /** How many answers about older days are kept, for callers that ask about the same days shortly after each other. */
 const MAX_OLDER_ANSWERS = 4;
 /** Attributions stand in the order of their visits: after this many pieces with none of those wanted, no more follow. */

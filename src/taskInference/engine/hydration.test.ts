@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -12,6 +12,25 @@ beforeEach(() => {
   desk = new Desk();
 });
 afterEach(() => desk.close());
+
+/** They have watched films for seven weeks, one an hour. */
+async function letSomebodyElseWork(): Promise<void> {
+  desk.user = { id: 'bea' };
+  desk.focus('Films');
+  await desk.work(5);
+  const surface = {
+    surface_type: 'app',
+    app: 'Films',
+    surface_identity: 'app:Films',
+    surface_title: 'x'.repeat(500),
+  };
+  const lines = Array.from({ length: 50 * 24 }, (_, hour) => {
+    const first_opened_at = desk.clock.now() - (50 * 24 - hour) * ONE_HOUR_MS;
+    const time = { first_opened_at, last_active_at: first_opened_at + 60_000, active_seconds: 60 };
+    return `${JSON.stringify({ span_id: `film ${hour}`, user_id: 'bea', ...surface, ...time })}\n`;
+  });
+  appendFileSync(join(desk.folder, 'logs', 'task-spans.jsonl'), lines.join(''));
+}
 
 const row = (title: string, hoursAgo: number) => {
   const start = new Date(desk.clock.now() - hoursAgo * ONE_HOUR_MS);
@@ -117,33 +136,42 @@ it('keeps what is worked after a clock was set back, and counts nothing of those
   ]);
 });
 
-it('names on Monday what was worked on last on Friday, also when the backend leaves it out at first', async () => {
-  await desk.start();
-  desk.focus('Notes');
-  await desk.work(40);
-  desk.focus('Mail');
-  await desk.work(40);
-  desk.clock.set(desk.clock.now() + 64 * ONE_HOUR_MS);
-  desk.answerMs = null;
-  await desk.kill();
-  desk.focus('Xcode');
-  await desk.work(30);
-  const { answer } = desk;
-  desk.answer = (artifacts) => {
-    // After this answer it can't be reached for an hour.
+it.each([
+  ['a weekend', 64, false],
+  ['a leave of eight weeks', 55 * 24, false],
+  ['one in which somebody else used the computer', 55 * 24, true],
+])(
+  'names what was worked on last before %s, also when the backend leaves it out at first',
+  async (_how, hours, isUsed) => {
+    await desk.start();
+    desk.focus('Notes');
+    await desk.work(40);
     desk.answerMs = null;
-    return answer(artifacts.filter(({ app }) => app !== 'Mail'));
-  };
-  desk.answerMs = 0;
-  await desk.wait(60);
-  Object.assign(desk, { answer, answerMs: 0 });
-  await desk.wait(60);
-  expect(desk.rows().map(([title, , activeSec]) => [title, Math.round(activeSec / 60)])).toEqual([
-    ['Notes', 40],
-    ['Mail', 40],
-    ['Xcode', 31],
-  ]);
-});
+    desk.focus('Mail');
+    await desk.work(40);
+    desk.clock.set(desk.clock.now() + hours * ONE_HOUR_MS);
+    if (isUsed) await letSomebodyElseWork();
+    await desk.kill();
+    desk.user = { id: 'ada' };
+    desk.focus('Xcode');
+    await desk.work(30);
+    const { answer } = desk;
+    desk.answer = (artifacts) => {
+      // After this answer it can't be reached for an hour.
+      desk.answerMs = null;
+      return answer(artifacts.filter(({ app }) => app !== 'Mail'));
+    };
+    desk.answerMs = 0;
+    await desk.wait(60);
+    Object.assign(desk, { answer, answerMs: 0 });
+    await desk.wait(60);
+    expect(desk.rows().map(([title, , activeSec]) => [title, Math.round(activeSec / 60)])).toEqual([
+      ['Notes', 40],
+      ['Mail', 40],
+      ['Xcode', 31],
+    ]);
+  },
+);
 
 it.each([
   ['the program ended each evening', true],

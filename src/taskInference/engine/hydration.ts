@@ -7,6 +7,7 @@ import {
   TASK_INFERENCE_CONFIG,
 } from '@workmosaic/shared';
 import type { ReadResult } from '../../storage/index.ts';
+import { LONGEST_ABSENCE_MS, LONGEST_OUTAGE_MS } from '../../utils/longestAbsence.ts';
 import { labeledSpanOf } from '../taskEventsWriter.ts';
 import { noteContentEligibility } from './backlog.ts';
 import { type Engine, emptyTail, localDate, log, signedInUserId, type TimelineRow } from './engine.ts';
@@ -16,7 +17,7 @@ import { maybeIdleGapWipe, noteActivityForGap } from './idleGap.ts';
 import { noteVisitsAhead } from './openSpan.ts';
 import type { LedgerSpan } from './span.ts';
 import { partAfterWatermark } from './tail.ts';
-import { LONGEST_OUTAGE_MS, TAIL_HYDRATION_BOUND_MS } from './watermark.ts';
+import { TAIL_HYDRATION_BOUND_MS } from './watermark.ts';
 
 const { TIMELINE_IDLE_BREAK_SEC } = TASK_INFERENCE_CONFIG;
 /** What older ledger lines lack. */
@@ -67,7 +68,9 @@ function hydrateTailState(engine: Engine, userId: string): void {
  */
 function rebuildableSince({ spanStore }: Engine, userId: string, watermarkMs: number, now: number): number {
   let lastWorkMs: number | null = null;
-  for (const { user_id, last_active_at } of spanStore.readAll(now - TAIL_HYDRATION_BOUND_MS)) {
+  const unsettledSince = Math.min(watermarkMs, now - TAIL_HYDRATION_BOUND_MS);
+  const visits = spanStore.readAll(Math.max(unsettledSince, now - LONGEST_ABSENCE_MS));
+  for (const { user_id, last_active_at } of visits) {
     if (user_id === userId && last_active_at <= now) lastWorkMs = Math.max(lastWorkMs ?? 0, last_active_at);
   }
   lastWorkMs ??= now;

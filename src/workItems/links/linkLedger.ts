@@ -75,6 +75,21 @@ export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {
     judgments: (userId: string, groupKeys: readonly string[]) =>
       read(new Map<string, Judgment>(), (db) => selectJudgments(db, userId, groupKeys)),
 
+    /**
+     * When the first of the days began whose finished work was listed since an instant: after an absence, long before it.
+     */
+    listedSince: (userId: string, sinceIso: string) =>
+      read<string | null>(
+        null,
+        (db) =>
+          db
+            .prepare<[string, string], string | null>(`
+            SELECT MIN(occurred_at) FROM days JOIN task_events USING (user_id, local_date)
+            WHERE user_id = ? AND done_completed_at >= ?`)
+            .pluck()
+            .get(userId, sinceIso) ?? null,
+      ),
+
     writeJudgment: (judgment: NewJudgment) =>
       write((db) => {
         upsertJudgment(db, judgment);

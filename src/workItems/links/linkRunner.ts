@@ -3,6 +3,7 @@ import { messageOf, ONE_DAY_MS, ONE_HOUR_MS } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
 import type { InfJsonlLogger, TaskEventStore } from '../../stats/index.ts';
 import { scrubRecord } from '../../taskInference/index.ts';
+import { LONGEST_OUTAGE_MS } from '../../utils/longestAbsence.ts';
 import type { CandidatePool } from '../candidatePool.ts';
 import type { Ticket } from '../ticket.ts';
 import { groupSoloRows, type LinkGroup } from './groupSoloRows.ts';
@@ -10,7 +11,6 @@ import type { AnsweredLink, LinkClient, RequestItem } from './linkClient.ts';
 import type { Judgment, LinkLedger } from './linkLedger.ts';
 
 const LINK_GROUPS_PER_CALL = 25;
-const LINK_HORIZON_DAYS = 14;
 /**
  * When the open items change, sessions this recent are judged again, because a ticket is often written for work that
  * has just begun. Older sessions keep their answer.
@@ -99,7 +99,10 @@ export class LinkRunner {
   }
 
   #readRows(userId: string) {
-    const sinceIso = new Date(this.#deps.now() - LINK_HORIZON_DAYS * ONE_DAY_MS).toISOString();
+    const horizon = new Date(this.#deps.now() - LONGEST_OUTAGE_MS).toISOString();
+    const { success, data: listedSince, error: unread } = this.#deps.ledger.listedSince(userId, horizon);
+    if (!success) throw new Error(unread);
+    const [sinceIso] = [horizon, listedSince ?? horizon].sort();
     const { data, error } = this.#deps.taskEventStore.selectSettledSince({ userId, sinceIso });
     if (error) throw new Error(error.message);
     return data;
