@@ -7,7 +7,7 @@ export function isWebsiteDomain(text: string): boolean {
 
 /** The bare host of a typed website, the form of the website allowlist. */
 export function normalizeWebsiteInput(text: string): string {
-  return websiteHostPart(text).replace(/\.+$/, '');
+  return websiteHostPart(text);
 }
 
 /** The stored form of a static block rule: a website's pattern, else an application's lower-case name. */

@@ -11,11 +11,14 @@ const withoutScheme = (text: string) =>
     .toLowerCase()
     .replace(/^https?:\/\//, '');
 
+/** Tried once for each run of dots, however many they are. */
+const LAST_DOTS = /(?<!\.)\.+$/;
+
 const beforeQuery = (text: string) => text.split(/[?#]/, 1)[0];
 
 /** The part of a text where a website's host would stand, whether or not it is a host. */
 export function websiteHostPart(text: string): string {
-  return beforeQuery(withoutScheme(text)).split('/', 1)[0];
+  return beforeQuery(withoutScheme(text)).split('/', 1)[0].replace(LAST_DOTS, '');
 }
 
 /**
@@ -24,7 +27,7 @@ export function websiteHostPart(text: string): string {
  */
 export function normalizeBlockPattern(text: string): string | null {
   const [hostText, ...segments] = beforeQuery(withoutWww(withoutScheme(text))).split('/');
-  const host = hostText.replace(/\.+$/, '');
+  const host = hostText.replace(LAST_DOTS, '');
   if (!WEBSITE_HOST_PATTERN.test(host)) return null;
   return [host, ...segments.filter((segment) => segment !== '')].join('/');
 }
