@@ -1,3 +1,4 @@
+import { cutText, LONGEST_TITLE, textOf } from '@workmosaic/shared';
 import { isPageNumber, VIEW } from './documentTitles.ts';
 import { AND, COUNTED, NOT_RESPONDING, STATE_WORDS } from './titleWords.ts';
 
@@ -7,7 +8,7 @@ import { AND, COUNTED, NOT_RESPONDING, STATE_WORDS } from './titleWords.ts';
  * without anything passing is answered as it is, since stored bindings are keyed by such titles.
  */
 export function lastingTitle(title: unknown): string {
-  const whole = typeof title === 'string' ? title.replace(MARKS, '').trim() : '';
+  const whole = cutText(textOf(title), LONGEST_TITLE).replace(MARKS, '').trim();
   const parts = whole.replace(VIEW_NUMBER, '').split(SEPARATOR);
   let lasting = '';
   let onlyCounted = '';

@@ -1,6 +1,6 @@
 /** When an application's window is read: the rules, over what is known of it. */
 
-import { cutText, LONGEST_TITLE, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { lastingTitle } from '../lastingTitle.ts';
 import type { ReadCause } from '../typedLines/index.ts';
 
@@ -47,7 +47,7 @@ export interface ReadHistory {
 
 /** Tells a window's views apart, as far as its title does. */
 export function viewOf(windowTitle: unknown): string {
-  return lastingTitle(typeof windowTitle === 'string' ? cutText(windowTitle, LONGEST_TITLE) : '');
+  return lastingTitle(windowTitle);
 }
 
 /** "WhatsApp" names the program "WhatsApp.Root", and none of its conversations. */
