@@ -113,6 +113,24 @@ export async function benchTicks(): Promise<BenchRow[]> {
   ];
 }
 
+/** What somebody could have an agent write, or a program write in its place. */
+export async function benchMadeTexts(): Promise<BenchRow[]> {
+  const { files, ask, tickMs, remove } = busyHome();
+  const openedAt = Date.now();
+  tickMs('Terminal', openedAt, openedAt);
+  const half = 2_500_000;
+  appendFileSync(files[0], `{"a":${'['.repeat(half)}${']'.repeat(half)}}\n`);
+  const bracketsMs = tickMs('Terminal', openedAt, openedAt + TICK_MS);
+  // Three transcripts each.
+  for (let at = 0; at < 1667; at++) ask(CONVERSATIONS + at, openedAt + 3 * TICK_MS);
+  const filesMs = tickMs('Terminal', openedAt, openedAt + 3 * TICK_MS);
+  remove();
+  return [
+    below('A tick after 5 MB of nested brackets', bracketsMs, 'ms', HOLD_UP_GOAL_MS),
+    below('A tick after 5,000 new transcripts', filesMs, 'ms', HOLD_UP_GOAL_MS),
+  ];
+}
+
 export async function benchProbe(): Promise<BenchRow[]> {
   const { needs, files, ask, remove } = busyHome();
   const output = `${JSON.stringify({ type: 'assistant', message: { content: [{ type: 'text', text: 'word '.repeat(60) }] } })}\n`;
