@@ -169,6 +169,25 @@ it('lists also what got done after a landing in the west, where the day had been
   expect(await passAt(`${DAY}T12:00Z`, newYork, DAY)).toEqual([true, 'before', 'after', 'other']);
 });
 
+it('gives a push from before a landing in the west to the day of its work alone', async () => {
+  const tomorrow = '2026-03-11';
+  // It was tomorrow already where this was done.
+  const times = { first_opened_at: at('20:00'), last_active_at: at('20:30') };
+  const early = aSpan('early', 'Claude', '20:00', '20:30', { local_date: tomorrow, ...times });
+  const line = typed(early, '20:10', 'early', { ts: at('20:10') });
+  const desk = await aDesk([aLine('before', '09', 'Claude'), [early, line]]);
+  desk.add({ ...aRow('Release', '20:00', 60), local_date: tomorrow });
+  desk.pushTimes = [at('20:20')];
+  await desk.newRunner().run('ada');
+  desk.state.nowMs = at('09:00', '2026-03-12');
+  desk.taskEventStore.raiseWatermark('ada', desk.state.nowMs);
+  await desk.newRunner().run('ada');
+  expect(desk.asked.map((input) => [wordsOf(input), input.includes('[P1]')])).toEqual([
+    ['before', false],
+    ['early', true],
+  ]);
+});
+
 it('sends no line that was excluded or switched off since it was typed, not even in the middle of a pass', async () => {
   const desk = await aDesk([aLine('first', '08'), aLine('second', '10'), aLine('third', '12', 'Claude')]);
   const { answer } = desk;

@@ -6,9 +6,10 @@ import {
   markdownText,
   ONE_MINUTE_MS,
   orElse,
+  shiftDateKey,
 } from '@workmosaic/shared';
 import { hydrateOutcome, type OutcomeRecord, type OutcomeRow } from '../../../outcomes/index.ts';
-import { stripInvisible } from '../../../stats/index.ts';
+import { rowDays, stripInvisible } from '../../../stats/index.ts';
 import { fmtMinutes, fmtMonthDay, fmtTime, paragraphs } from '../format.ts';
 import { IN_RANGE } from '../range.ts';
 import { selectRows } from '../sources.ts';
@@ -33,12 +34,19 @@ export function outcomesSection(call: SoloCall, range: DayRange): string {
   return `\n${paragraphs('## Shipped', OUTCOMES_PREAMBLE, ...texts)}\n\n`;
 }
 
-function readOutcomes({ outcomes, userId }: SoloCall, range: DayRange): OutcomeRecord[] {
-  const db = outcomes();
-  const sql = `SELECT * FROM work_outcomes WHERE user_id = @userId AND ${IN_RANGE} ORDER BY local_date, pushed_at`;
-  return db
-    ? orElse(() => selectRows<OutcomeRow>(db, sql, { userId, ...range }).map(hydrateOutcome), [])
-    : [];
+/** On the day of the row during which each push was made, as in the lists of finished work, or else on its own. */
+function readOutcomes({ outcomes, db, userId }: SoloCall, { fromDate, toDate }: DayRange): OutcomeRecord[] {
+  const pushes = outcomes();
+  if (!pushes) return [];
+  const around = { userId, fromDate: shiftDateKey(fromDate, -1), toDate: shiftDateKey(toDate, 1) };
+  const ofDays = `WHERE user_id = @userId AND ${IN_RANGE}`;
+  return orElse(() => {
+    const dayOf = rowDays(selectRows(db, `SELECT * FROM task_events ${ofDays}`, around));
+    return selectRows<OutcomeRow>(pushes, `SELECT * FROM work_outcomes ${ofDays} ORDER BY pushed_at`, around)
+      .map(hydrateOutcome)
+      .map((push) => ({ ...push, local_date: dayOf({ last_active_at: push.pushed_at }) ?? push.local_date }))
+      .filter(({ local_date }) => local_date >= fromDate && local_date <= toDate);
+  }, []);
 }
 
 function pushLines(push: OutcomeRecord, tz: string): string[] {

@@ -127,6 +127,21 @@ it('gives an overview of the week', async () => {
   `);
 });
 
+it('tells of a push on the day of the work during which it was made', async () => {
+  const { ask, block, settings, userDataDir } = aHistory();
+  settings({ read_git_history: true });
+  block('2026-03-10 23:40', 40, 'Release');
+  block('2026-03-11 09:00', 40, 'Review');
+  const pushed_at = Date.parse('2026-03-11T00:10:00+01:00');
+  const push = { user_id: 'ada', repo: 'github/acme/web', ref: 'main', head: 'a', pushed_at };
+  new OutcomeStore({ userDataDir }).upsert({ ...push, local_date: '2026-03-11' });
+  const days = ['2026-03-10', '2026-03-11'].map((to) => ask('timeline', { to }));
+  expect((await Promise.all(days)).map((text) => text.includes('12:10 AM · web [main]'))).toEqual([
+    true,
+    false,
+  ]);
+});
+
 it('gives the timeline of a day, and its pushes only while the consent holds', async () => {
   const { ask, settings } = aWeek();
   const timeline = await ask('timeline', { to: '2026-03-10' });
