@@ -88,8 +88,8 @@ export interface JsonlConnector extends ConnectorBase {
    * copying: until when these were written, or null in any other transcript.
    */
   copiedUntil?(start: AgentRecord): number | null;
-  /** For agents that note a template's text where the person typed its name: what they typed. */
-  asTyped?(text: string, file: string): string;
+  /** For agents that note a template's text where the person typed its name: gives what they typed for it. */
+  asTyped?(file: string): (text: string) => string;
   /**
    * For transcripts that a person may go on with although another agent or a program asked first: whether one did, or
    * null where the record doesn't tell.
