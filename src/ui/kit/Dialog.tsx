@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useDeferredValue, useRef } from 'react';
+import { createPortal } from 'react-dom';
 import { cx } from './cx.ts';
 import { IconButton } from './IconButton.tsx';
 import { useCountedAsDialog } from './openDialogs.ts';
@@ -91,16 +92,19 @@ export function Dialog(props: DialogProps) {
   const stay = insistent || props.busy ? (event: Event) => event.preventDefault() : undefined;
   const focusReturn = useFocusReturn(!bare);
   useCountedAsDialog(open);
+  // The veil answers a press at once, and the content follows.
+  const isDrawn = useDeferredValue(open, false) && open;
   // The dialog hears the key before anything in it does.
   const onEscapeKey = (event: Event) => {
     const isForField = event.target instanceof Element && event.target.matches('[data-takes-escape]');
     if (isForField || insistent || props.onEscape) event.preventDefault();
     if (!isForField) props.onEscape?.();
   };
+  if (!open) return null;
   return (
-    <Primitive.Root open={open} onOpenChange={(next) => next || onClose()}>
-      <Primitive.Portal>
-        {/* The package's own overlay keeps `body` from scrolling, which it never does, and styles every element anew. */}
+    <Primitive.Root open={isDrawn} onOpenChange={(next) => next || onClose()}>
+      {createPortal(
+        // The package's own overlay keeps `body` from scrolling, which it never does, and styles every element anew.
         <div
           className={cx(
             'no-drag pointer-events-auto fixed inset-0 grid animate-appear grid-cols-[minmax(0,1fr)] place-items-center overflow-y-auto bg-(--veil) p-6',
@@ -144,8 +148,9 @@ export function Dialog(props: DialogProps) {
               <IconButton label={closeLabel} icon={<X />} className="absolute top-4 right-4" />
             </Primitive.Close>
           </Primitive.Content>
-        </div>
-      </Primitive.Portal>
+        </div>,
+        document.body,
+      )}
     </Primitive.Root>
   );
 }

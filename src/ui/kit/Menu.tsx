@@ -1,6 +1,6 @@
 import { Check } from 'lucide-react';
 import { DropdownMenu as Primitive } from 'radix-ui';
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useDeferredValue, useRef, useState } from 'react';
 import { cx } from './cx.ts';
 
 export interface MenuEntry {
@@ -24,6 +24,9 @@ interface MenuProps {
 }
 
 export function Menu({ trigger, entries, align = 'end', onOpen, closesFirst }: MenuProps) {
+  const [isOpen, setOpen] = useState(false);
+  // The button shows at once that it was pressed, and the menu follows.
+  const isDrawn = useDeferredValue(isOpen) && isOpen;
   const waiting = useRef<() => void>(undefined);
   const choose = (act: () => void) => {
     if (closesFirst) waiting.current = act;
@@ -35,7 +38,14 @@ export function Menu({ trigger, entries, align = 'end', onOpen, closesFirst }: M
   };
   return (
     // The package's modal menu styles every element of the page anew.
-    <Primitive.Root modal={false} onOpenChange={(open) => open && onOpen?.()}>
+    <Primitive.Root
+      modal={false}
+      open={isDrawn}
+      onOpenChange={(open) => {
+        setOpen(open);
+        if (open) onOpen?.();
+      }}
+    >
       <Primitive.Trigger asChild>{trigger}</Primitive.Trigger>
       <Primitive.Portal>
         {/* Takes the press beside the menu, which only closes it. */}
