@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { bridgeProgram } from '../../src/mcp/programFiles.ts';
+import { bridgeProgram, ENDED_BY_ITSELF } from '../../src/mcp/programFiles.ts';
 import { replaceFileSync } from '../../src/utils/atomicFile.ts';
 
 export const BRIDGE_SCRIPT = 'bridge.mjs';
@@ -13,8 +13,8 @@ export interface Launch {
 
 /**
  * An update on Windows ends all processes of the program's executable, the bridges too, and AI clients don't start them
- * again. So the launcher does, after a minute, in which the update is over. A bridge whose client has gone ends by itself,
- * with code 0. Windows reads the whole block before it runs it, so the update may replace this file meanwhile.
+ * again. So the launcher does, after a minute, in which the update is over. A bridge that ends by itself, as it does with
+ * its client, says so by its code. Windows reads the whole block before it runs it, so the update may replace this file.
  */
 const keepRunning = (command: string): string =>
   [
@@ -23,7 +23,7 @@ const keepRunning = (command: string): string =>
     'set ELECTRON_RUN_AS_NODE=1',
     'for /L %%i in (1,1,99) do (',
     `  ${command} %*`,
-    '  if errorlevel 0 if not errorlevel 1 exit',
+    `  if errorlevel ${ENDED_BY_ITSELF} exit 0`,
     '  "%SystemRoot%\\System32\\ping.exe" -n 61 127.0.0.1 >nul',
     ')\r\n',
   ].join('\r\n');
