@@ -77,6 +77,7 @@ export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {
 
     /**
      * When the first of the days began whose finished work was listed since an instant: after an absence, long before it.
+     * `CROSS` has SQLite begin with the few days, not with years of rows.
      */
     listedSince: (userId: string, sinceIso: string) =>
       read<string | null>(
@@ -84,7 +85,7 @@ export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {
         (db) =>
           db
             .prepare<[string, string], string | null>(`
-            SELECT MIN(occurred_at) FROM days JOIN task_events USING (user_id, local_date)
+            SELECT MIN(occurred_at) FROM days CROSS JOIN task_events USING (user_id, local_date)
             WHERE user_id = ? AND done_completed_at >= ?`)
             .pluck()
             .get(userId, sinceIso) ?? null,
