@@ -9,7 +9,10 @@ const [design, call, budget] = [
   aRow('Call', '11:00', 12),
   aRow('Budget', '13:00', 5),
 ];
-const sendable = { ofDays: () => ({ timelineRow: (row: TaskEventRow) => row, isFullySendable: () => true }) };
+const asItIs = (row: TaskEventRow) => row;
+const sendable = {
+  ofDays: () => ({ timelineRow: asItIs, sharedRow: asItIs, isFullySendable: () => true }),
+};
 const groupOf = (name: string, ...rows: TaskEventRow[]) => ({ name, rowIds: rows.map(({ id }) => id) });
 
 function applied(rows: TaskEventRow[], groups: StretchGroup[], proposals: unknown): string[] {

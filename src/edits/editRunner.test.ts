@@ -6,6 +6,7 @@ import { TaskEventStore } from '../stats/index.ts';
 import { aRow, aTimeline } from '../stats/testing/aTimeline.ts';
 import { damageIndex } from '../storage/testing/damageIndex.ts';
 import { failReads } from '../storage/testing/failReads.ts';
+import { Sendable } from '../taskInference/index.ts';
 import { EditRunner } from './editRunner.ts';
 import { registerEditsHandlers } from './editsHandlers.ts';
 
@@ -17,7 +18,9 @@ function aDesk(rows: TaskEventRow[], excluded = '') {
   const timeline = aTimeline(rows);
   const isFullySendable = ({ title }: TaskEventRow) => title !== excluded;
   const timelineRow = (row: TaskEventRow) => (isFullySendable(row) ? row : null);
-  const sendable = { ofDays: () => ({ isFullySendable, timelineRow }) };
+  const sendable = {
+    ofDays: () => ({ isFullySendable, timelineRow, sharedRow: (row: TaskEventRow) => row }),
+  };
   const [call, push] = [vi.fn(async (..._args: unknown[]): Promise<unknown> => ({ groups: [] })), vi.fn()];
   const runner = new EditRunner({
     ...timeline,
@@ -174,7 +177,7 @@ it('keeps the names of a day whose groups can’t be read before the damaged tim
     ...timeline,
     taskEventStore: reopened,
     timezone: () => 'UTC',
-    sendable: { ofDays: () => ({ timelineRow: (row) => row, isFullySendable: () => true }) },
+    sendable: new Sendable(() => ({}), 'darwin'),
     onChanged: () => {},
     callEdgeFunctionFn: call,
   });

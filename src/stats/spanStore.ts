@@ -360,6 +360,11 @@ export class SpanStore {
     this.#older = [{ fromMs, toMs, spans }, ...this.#older].slice(0, MAX_OLDER_ANSWERS);
   }
 
+  /** The spans of the last days, as far as they were read ahead. Shared like `readAll`. */
+  latestSpans(): readonly Span[] {
+    return this.readAll(Number.POSITIVE_INFINITY);
+  }
+
   /** The spans that overlap a stretch of time, those that straddle its ends included. */
   spansInWindow({ fromMs, toMs, userId }: SpanWindow & { userId?: string | null }): Span[] {
     const from = Number.isFinite(fromMs) ? fromMs! : 0;
@@ -374,7 +379,7 @@ export class SpanStore {
     const isAhead = ({ fromMs: from, toMs: to }: OlderSpans) => from <= fromMs && toMs <= to;
     const older = this.#reachesBackTo(fromMs) ? undefined : this.#older.find(isAhead);
     if (!older) return this.readAll(fromMs);
-    const newest = this.readAll(Number.POSITIVE_INFINITY);
+    const newest = this.latestSpans();
     const known = new Set(newest.map(({ span_id }) => span_id));
     return [...older.spans.filter(({ span_id }) => !known.has(span_id)), ...newest];
   }

@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createWindowTitleReader } from '../sensing/index.ts';
@@ -26,6 +28,22 @@ it('stands ready without an engine while a pause outlives a restart, and starts 
   expect(hub.getAssembler()!.liveSpans()).toMatchObject([{ app: 'Notes', active_seconds: 120 }]);
   expect(driftProbe.run).toHaveBeenCalledTimes(1);
   expect(desk.events().map(({ evt }) => evt)).toContain('tracking_resumed');
+});
+
+it('reads the last days ahead also in a pause, for whoever asks what may leave', async () => {
+  const { folder, clock } = aDesk();
+  const visits = Array.from({ length: 400 }, (_, index) => ({
+    span_id: `${index}`,
+    surface_text: 'x'.repeat(500),
+    last_active_at: clock.now() - index,
+  }));
+  mkdirSync(join(folder, 'logs'));
+  writeFileSync(
+    join(folder, 'logs', 'task-spans.jsonl'),
+    visits.map((visit) => `${JSON.stringify(visit)}\n`).join(''),
+  );
+  await desk.start({ startGated: true });
+  expect(desk.hub.getSpanStore()!.latestSpans()).toHaveLength(400);
 });
 
 it.each([
