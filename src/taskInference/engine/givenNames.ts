@@ -23,8 +23,11 @@ export function underGivenNames(
     };
     // The person may have named it while the model was asked.
     const continued = map.givenName(textOf(task.continuation_of), '');
-    return [...groupBy(listOf(task.span_ids).map(String), nameOn)].map(([label, span_ids]) => ({
+    const parts = [...groupBy(listOf(task.span_ids).map(String), nameOn)];
+    return parts.map(([label, span_ids]) => ({
       ...task,
+      // What describes them all may tell of the others.
+      ...(parts.length > 1 && { evidence: '' }),
       ...(label === title ? { continuation_of: continued } : { label, continuation_of: label }),
       span_ids,
     }));

@@ -1,7 +1,7 @@
 import { surfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { boundSurfaceOf, isLlmChatApp } from '../spanIdentity.ts';
 import { hasExtractedAppText, isBareAppIdentity, isPlaceSurface } from '../surfaceEvidence.ts';
-import type { SurfaceTaskEntry } from '../surfaceTaskMap.ts';
+import { lacksDescription, type SurfaceTaskEntry } from '../surfaceTaskMap.ts';
 import { awaitLabeling, noteContentEligibility } from './backlog.ts';
 import { taskOfCall } from './calls.ts';
 import { type Engine, log } from './engine.ts';
@@ -78,6 +78,10 @@ function routeBoundSpan(engine: Engine, entry: SurfaceTaskEntry, span: Span): vo
   if (engine.deltaEvidence.resendDue(span)) {
     askAgain('_resend');
     log(engine, 'delta_resend', { surface_identity: identity, title: entry.canonical_title });
+    return;
+  }
+  if (span.promoted && lacksDescription(entry)) {
+    askAgain();
     return;
   }
   if (!isPlaceExpired(engine, entry, span)) {
