@@ -60,6 +60,13 @@ it('asks once about each of the last seven days, sixty stretches at a time', asy
   expect([groups()?.length, call.mock.calls.length]).toEqual([65, 4]);
 });
 
+it('also asks about the last day before a leave', async () => {
+  const { runner, state, add } = aDesk(onDays('09', '10'));
+  state.nowMs = Date.parse('2026-05-04T09:00Z');
+  add(aRow('Plan', '08:00', 30, { local_date: '2026-05-04' }));
+  expect(await runner.run('ada')).toMatchObject({ days: [localDate, '2026-05-04'] });
+});
+
 it('keeps a name that the person gives while a call is out, and learns from it', async () => {
   const { runner, call, ask, add, groups, contextStore, push, now } = aDesk(onDays('10'));
   await runner.run('ada');
