@@ -3,6 +3,8 @@ import { mkdirSync, mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { gunzipSync } from 'node:zlib';
+import { recordOf, textOf } from '@workmosaic/shared';
 import type { EndpointModule } from '../../backend/backend.ts';
 import { startDayBackend } from '../player/backend.ts';
 import type { ShownBlock } from '../player/calendarBlocks.ts';
@@ -80,6 +82,10 @@ export async function playRandomDay({
   const take = (message: RandomLifeMessage) => {
     if ('problem' in message) return void problems.push(message.problem);
     if ('shown' in message) return void Object.assign(shown, { [message.account]: message.shown });
+    if ('forTeam' in message) {
+      const { forTeam: body, account: sender } = message;
+      return void requests.push({ atMs: readMoment(moment), path: 'to a team', sender, body });
+    }
     if ('renamed' in message) return void renames.push(message.renamed);
     for (const [id, row] of settled) {
       if (message.isRenamed || message.settled[id] === row) continue;
@@ -114,7 +120,7 @@ export async function playRandomDay({
     const emailOf = (account: string) => people.find(({ id }) => id === account)?.email ?? account;
     return {
       timeline: readTimeline(user).map((entry) => ({ ...entry, account: emailOf(entry.account) })),
-      requests,
+      requests: requests.map(({ sender, ...rest }) => ({ ...rest, sender: sender && emailOf(sender) })),
       records: storedRecords(folder),
       renames,
       shown,
@@ -129,8 +135,11 @@ export async function playRandomDay({
 function watchRequests(requests: SentRequest[], now: () => number): EndpointModule {
   return ({ http }) => {
     http.use(({ path, body, headers }, _response, next) => {
-      const sender = senderOf(headers.authorization);
-      requests.push({ atMs: now(), path, sender, body: JSON.stringify(body) ?? '' });
+      const { user_id, bundle_gz_b64 } = recordOf(body);
+      const sender = senderOf(headers.authorization) ?? (textOf(user_id) || null);
+      // A bug report tells by itself whose it is, and is packed.
+      const packed = bundle_gz_b64 ? gunzipSync(Buffer.from(`${bundle_gz_b64}`, 'base64')).toString() : '';
+      requests.push({ atMs: now(), path, sender, body: packed || (JSON.stringify(body) ?? '') });
       next();
     });
   };

@@ -33,6 +33,7 @@ export type RandomLifeMessage =
   | { settled: Record<string, string>; isRenamed: boolean }
   | { renamed: Rename }
   | { shown: ShownBlock[]; account: string }
+  | { forTeam: string; account: string }
   | { problem: string };
 
 const LOOK_EVERY_MS = 10 * 60_000;
@@ -71,10 +72,24 @@ async function tellSettled({ isRenamed = false } = {}): Promise<void> {
   await tell({ settled, isRenamed });
 }
 
+let toldMs = 0;
+/** What would leave now in a bug report, and what a team would get. Takes none of the day's time. */
+async function tellWhatLeaves(): Promise<void> {
+  const { program, clock } = player;
+  const settings = program?.services.settingsManager?.getSettings();
+  const account = program?.services.authManager?.getCurrentUser()?.email;
+  const places = [settings?.tracking_excluded_apps, settings?.tracking_excluded_sites].flat();
+  if (!program || !account || places.length === 0 || clock.now() - toldMs < LOOK_EVERY_MS) return;
+  toldMs = clock.now();
+  await program.ask('diagnostics:submitReport', { tester_text: 'Something is wrong' });
+  await tell({ forTeam: JSON.stringify(await program.ask('teams:getPreview')), account });
+}
+
 async function passUntil(untilMs: number): Promise<void> {
   for (let ms = player.clock.now(); player.program && ms < untilMs; ms = player.clock.now()) {
     await player.passUntil(Math.min(untilMs, ms + LOOK_EVERY_MS));
     await tellSettled();
+    await tellWhatLeaves();
   }
   await player.passUntil(untilMs);
 }
