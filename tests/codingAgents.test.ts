@@ -117,6 +117,23 @@ it(
   LIMIT_MS,
 );
 
+it(
+  'takes a worktree that an agent made for work on its repository',
+  async () => {
+    const project = 'webapp/.claude/worktrees/eager-tharp';
+    const { timeline } = await allOf({
+      events: [
+        { at: '00:00:00', input: true, focus: { app: 'Slack', title: 'general' } },
+        { at: '00:05:00', prompt: { conversation: 'login', project, text: 'Fix the login redirect' } },
+        { at: '00:30:00', focus: { app: 'Code', title: 'Cart.ts — eager-tharp' } },
+        { at: '00:50:00', end: true },
+      ],
+    });
+    expect(timeline.map(({ title }) => title)).toEqual(['Slack messages', 'webapp']);
+  },
+  LIMIT_MS,
+);
+
 it('reports a changed format once, and forgets the prompts when consent is withdrawn', async () => {
   const { ask, backend, clock, desktop, folder, live, platform, signUp } = await aRunningProgram();
   const computer = { os: platform.app.os, home: platform.app.paths.home };

@@ -4,6 +4,7 @@ import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createWindowTitleReader } from '../sensing/index.ts';
 import { Desk } from './engine/testing/desk.ts';
+import { IDLE_COLLABORATORS } from './engine/testing/idleCollaborators.ts';
 import type { HubCollaborators } from './pipelineHub.ts';
 
 let desk: Desk;
@@ -320,7 +321,7 @@ it('leaves no engine behind when a step of the pause fails', async () => {
   const drain = vi.fn();
   const { hub } = aDesk({
     activityRunner: { drain },
-    codingBinder: { decorate: () => {}, flushSessionLedger: fail },
+    codingBinder: { ...IDLE_COLLABORATORS.codingBinder, flushSessionLedger: fail },
   });
   await desk.start();
   const engine = hub.getAssembler()!;

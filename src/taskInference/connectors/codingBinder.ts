@@ -12,6 +12,7 @@ import { type BoundPrompt, isLive, isTranscript, type Source, SpanReader } from 
 import { type OpenDatabase, openDbBriefly } from './sqliteReader.ts';
 import { folderOfTranscript } from './transcriptReader.ts';
 import { isPartOfFolder, isRemotePlace, placesInTitle } from './windowPlace.ts';
+import { createWorktreeTitles } from './worktreeTitles.ts';
 import { isWslPath, type WslTranscripts } from './wslTranscripts.ts';
 
 const TOLERANCE_MS = CODING_AGENT_CONFIG.BOUNDARY_TOLERANCE_SEC * 1000;
@@ -93,6 +94,7 @@ interface OpenSpan {
 export class CodingBinder {
   readonly #options: CodingBinderOptions;
   readonly #ledger: SessionLedger;
+  readonly #titles: ReturnType<typeof createWorktreeTitles>;
   /** By key, the one that went on last at the end. */
   readonly #conversations = new Map<string, Conversation>();
   /** The newest last. */
@@ -105,6 +107,7 @@ export class CodingBinder {
     this.#options = options;
     this.#hadConsent = options.consentGranted();
     this.#ledger = new SessionLedger(options);
+    this.#titles = createWorktreeTitles(options.context);
   }
 
   decorate(span: CodingSpan, now: number): void {
@@ -160,6 +163,11 @@ export class CodingBinder {
     }
     this.#hadConsent = hasConsent;
     return hasConsent;
+  }
+
+  /** Only for naming: the windows of two worktrees are apart, though of one repository. */
+  withRepository(app: string, title: string): string {
+    return this.checkConsent() ? this.#titles(app, title) : title;
   }
 
   flushSessionLedger(): void {

@@ -10,11 +10,11 @@ const SEPARATOR = '  ·  ';
  * A worktree that an agent made, under a name that it made up: in the repository or beside it, or in a folder of the
  * agent's own, below the repository's name.
  */
-const WORKTREE = new RegExp(
+export const WORKTREE = new RegExp(
   [
-    String.raw`[\\/]\.(?:claude|gemini)[\\/]worktrees[\\/][^\\/]+`,
-    String.raw`[\\/]?\.(?:worktrees|conductor)[\\/][^\\/]+`,
-    String.raw`(?<=[\\/](?:\.cursor[\\/]worktrees|\.claude-worktrees|conductor[\\/]workspaces)[\\/][^\\/]+)[\\/][^\\/]+`,
+    String.raw`[\\/]\.(?:claude|gemini)[\\/]worktrees[\\/][^\\/\s]+`,
+    String.raw`[\\/]?\.(?:worktrees|conductor)[\\/][^\\/\s]+`,
+    String.raw`(?<=[\\/](?:\.cursor[\\/]worktrees|\.claude-worktrees|conductor[\\/]workspaces)[\\/][^\\/]+)[\\/][^\\/\s]+`,
   ].join('|'),
 );
 
