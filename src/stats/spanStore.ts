@@ -344,16 +344,19 @@ export class SpanStore {
   async #readOlder(fromMs: number, toMs: number): Promise<void> {
     if (this.#older.some((older) => older.fromMs <= fromMs && toMs <= older.toMs)) return;
     const spans: Span[] = [];
-    const wholeFile = { capBytes: Number.POSITIVE_INFINITY };
+    // A visit may be reported long after it ended.
+    const within = { fromMs: fromMs - ONE_DAY_MS, toMs: toMs + KEPT_MS, timeOf: endOf };
     const only = daysPattern(fromMs, toMs);
-    for await (const { events } of tailEventBatches(this.filePath, { ...wholeFile, only })) {
+    for await (const { events } of tailEventBatches(this.filePath, { only, within })) {
       spans.push(...(events as unknown as Span[]).filter((span) => overlaps(span, fromMs, toMs)));
     }
     const ids = new Set(spans.map(({ span_id }) => span_id));
     const found = new Map<string, string>();
+    const ofThese = { test: (line: string) => ids.has(/"span_id":"([^"]+)/.exec(line)?.[1] ?? '') };
+    const wholeFile = { capBytes: Number.POSITIVE_INFINITY, only: ofThese };
     for await (const { events } of tailEventBatches(this.attrFilePath, wholeFile)) {
       for (const { span_id, session_id } of events as unknown as Attribution[]) {
-        if (ids.has(span_id) && session_id) found.set(span_id, String(session_id));
+        if (session_id) found.set(span_id, String(session_id));
       }
     }
     for (const [id, session] of found) if (!this.#sessions.has(id)) this.#sessions.set(id, session);

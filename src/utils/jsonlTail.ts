@@ -19,6 +19,13 @@ export interface TailEventsOptions extends TailLinesOptions {
 
 export type JsonlRecord = Record<string, unknown>;
 
+/** A stretch of time, of a file whose records follow each other in time, but for a few. */
+export interface RecordedStretch {
+  fromMs: number;
+  toMs: number;
+  timeOf(record: JsonlRecord): unknown;
+}
+
 export interface TailEvents {
   /** Oldest first. */
   events: JsonlRecord[];
@@ -76,17 +83,27 @@ export async function readTailEventsAsync(
 /**
  * A file's last records in batches, oldest first, with a turn of the event loop before each: for tails whose parsing
  * in one go would hold up the process. Unlike the other readers it fails when the file cannot be read. With
- * `only`, lines that don't match it are not even parsed.
+ * `only`, lines that don't match it are not even parsed; with `within`, only that part of the file is read, and a
+ * little around it.
  */
 export async function* tailEventBatches(
   filePath: string,
-  { capBytes = JSONL_READ_CAP_BYTES, sinceTs, only }: TailEventsOptions & { only?: RegExp } = {},
+  {
+    capBytes = JSONL_READ_CAP_BYTES,
+    sinceTs,
+    only,
+    within,
+  }: TailEventsOptions & { only?: Pick<RegExp, 'test'>; within?: RecordedStretch } = {},
 ): AsyncGenerator<TailEvents> {
   const file = await open(filePath, 'r');
   try {
-    const { size } = await file.stat();
+    let { size } = await file.stat();
     const bytes = sinceTs === undefined ? capBytes : await bytesSince(file, size, capBytes, sinceTs);
     let position = Math.max(0, size - bytes);
+    if (within) {
+      position = await placeOf(file, size, within.fromMs, within.timeOf);
+      size = Math.min(size, (await placeOf(file, size, within.toMs, within.timeOf)) + 2 * BATCH_BYTES);
+    }
     let startsInsideLine = position > 0;
     let unfinished = Buffer.alloc(0);
     while (position < size) {
@@ -124,6 +141,25 @@ async function bytesSince(
     if (ts !== null && ts < sinceTs) return Math.min(2 * back, capBytes);
   }
   return capBytes;
+}
+
+/** Up to about this place in a file, its records are older than an instant. */
+async function placeOf(
+  file: FileHandle,
+  size: number,
+  instantMs: number,
+  timeOf: RecordedStretch['timeOf'],
+): Promise<number> {
+  const probe = Buffer.alloc(BATCH_BYTES / 4);
+  let [place, end] = [0, size];
+  while (end - place > BATCH_BYTES) {
+    const middle = Math.floor((place + end) / 2);
+    const { bytesRead } = await file.read(probe, 0, probe.length, middle);
+    const { events } = parseEvents(completeLines(probe.subarray(0, bytesRead), true).slice(0, 1), undefined);
+    if (Number(events[0] && timeOf(events[0])) < instantMs) place = middle;
+    else end = middle;
+  }
+  return place;
 }
 
 /** The time of the newest record near the end of the file, or null when none there carries one. */
