@@ -1,39 +1,49 @@
+import { type DayRange, dayKeyInZone, type Settings } from '@workmosaic/shared';
 import { z } from 'zod';
-import type { DoneEntry } from '../bridge/channels/finishedDays.ts';
+import type { DoneDays } from '../bridge/channels/finishedDays.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { type Account, signedInUser, type TaskEventStore } from '../stats/index.ts';
+import { resolveTimezone } from '../utils/dayInTz.ts';
+import { workToList } from './pass/doneTables.ts';
 
-type DoneStore = Pick<TaskEventStore, 'isOpen' | 'selectDoneEntries' | 'selectDoneEntriesRange'>;
+type DoneStore = Pick<TaskEventStore, 'isOpen' | 'selectDoneEntriesRange' | 'withHandle'>;
 
 export interface DoneHandlerDeps {
   getTaskEventStore(): DoneStore | null;
   getAuthManager(): Pick<Account, 'getSession'> | null;
+  getSettingsManager(): { getSettings(): Partial<Settings> | null } | null;
+  now: () => number;
 }
 
 export const DayRangeSchema = z.object({ fromDate: z.iso.date(), toDate: z.iso.date() });
 
-const noEntries = () => ({ entries: [] });
+const noEntries = (): DoneDays => ({ entries: [], pending: [] });
 
 export function registerDoneHandlers(registry: ChannelRegistry, deps: DoneHandlerDeps) {
-  const readEntries = (select: (store: DoneStore, userId: string) => DoneEntry[]) => {
+  const readDays = ({ fromDate, toDate }: DayRange): DoneDays => {
     const store = deps.getTaskEventStore();
-    const user = signedInUser(deps.getAuthManager());
+    const userId = signedInUser(deps.getAuthManager())?.id;
+    if (!store || !userId) return noEntries();
+    const today = dayKeyInZone(deps.now(), resolveTimezone(deps.getSettingsManager()?.getSettings()));
+    const toList = store.withHandle((db) => workToList(db, userId, today));
     // The page says that it can't be read, and not that nothing got done.
-    if (store?.isOpen() === false) throw new Error('The list of finished work could not be read');
-    return store && user ? { entries: select(store, user.id) } : noEntries();
+    if (!toList.success) throw new Error('The list of finished work could not be read');
+    return {
+      entries: store.selectDoneEntriesRange(userId, fromDate, toDate),
+      pending: toList.data.filter((day) => day >= fromDate && day <= toDate),
+    };
   };
   return registerHandlers<'done:getDayEntries' | 'done:getRangeEntries', unknown>(registry, {
     'done:getDayEntries': {
       args: [z.iso.date()],
       refuse: noEntries,
-      handle: (_sender, day) => readEntries((store, userId) => store.selectDoneEntries(userId, day)),
+      handle: (_sender, day) => readDays({ fromDate: day, toDate: day }),
     },
     'done:getRangeEntries': {
       args: [DayRangeSchema],
       refuse: noEntries,
-      handle: (_sender, { fromDate, toDate }) =>
-        readEntries((store, userId) => store.selectDoneEntriesRange(userId, fromDate, toDate)),
+      handle: (_sender, range) => readDays(range),
     },
   });
 }

@@ -52,10 +52,16 @@ export interface ProfileView {
 
 type NotRun = { ran: false; reason: 'unavailable' | 'busy' | 'too_little_data' | 'error' };
 
+/** `pending`: those of the days with work whose list has yet to be made. Without it, no entries don't mean no work. */
+export interface DoneDays {
+  entries: DoneEntry[];
+  pending: string[];
+}
+
 /** Requests about what got done, the learned profile, edits of stretches and the export. */
 export interface FinishedDaysChannels {
-  'done:getDayEntries': (localDate: string) => { entries: DoneEntry[] };
-  'done:getRangeEntries': (range: DayRange) => { entries: DoneEntry[] };
+  'done:getDayEntries': (localDate: string) => DoneDays;
+  'done:getRangeEntries': (range: DayRange) => DoneDays;
   'profile:get': () => ProfileView;
   'profile:answer': (answer: { id: string; yes: boolean }) => Outcome<{ applied: boolean }>;
   'profile:undo': () => Outcome;

@@ -58,7 +58,7 @@ export function registerContentHandlers(registry: ChannelRegistry, services: Tea
     },
     'teams:memberDone': {
       args: [OneMembersDays],
-      refuse: () => ({ days: [] }),
+      refuse: () => ({ days: [], pending: [] }),
       handle: (_sender, days) => readMemberDone(withStoreFile(days)),
     },
     'teams:getPreview': {

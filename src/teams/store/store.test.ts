@@ -121,6 +121,7 @@ it('reads a range, and how far each member’s days reach beyond it', async () =
   store.replaceDay(aDay([0], { memberUserId: 'bob' }));
   store.replaceDay(aDay([60, 0], { done }));
   store.replaceDay(aDay([0], { localDate: '2026-04-02', done: [] }));
+  store.replaceDay(aDay([], { localDate: '2026-04-03', doneReady: false }));
   const march = { fromDate: '2026-03-01', toDate: '2026-03-31' };
   expect(await readTeamRange(file, march, NINE_MS)).toMatchObject({
     blocks: [{ id: 'row-0', surfaces: ['app:Code'] }, { id: 'row-60' }, { member_user_id: 'bob' }],
@@ -131,9 +132,10 @@ it('reads a range, and how far each member’s days reach beyond it', async () =
     ],
     ingestedThrough: '2026-04-02',
   });
-  expect(readMemberDone({ file, memberUserId: 'ada', fromDate: DAY, toDate: '2026-04-09' }).days).toEqual([
-    { local_date: DAY, done },
-  ]);
+  expect(readMemberDone({ file, memberUserId: 'ada', fromDate: DAY, toDate: '2026-04-09' })).toEqual({
+    days: [{ local_date: DAY, done }],
+    pending: ['2026-04-03'],
+  });
   const faults = await Promise.all(
     ['2026-04-01', '2026-02-28', '2026-3-31', '2026-13-01'].map((toDate) =>
       readTeamRange(file, { ...march, toDate }, 0),

@@ -5,6 +5,7 @@ import {
   DoneIcon,
   type DoneKind,
   type DoneRow,
+  type DoneRows,
   groupDoneEntries,
   TaskPlaceChip,
 } from '../done/index.ts';
@@ -22,7 +23,7 @@ export const DONE_KIND_ICONS: Readonly<Record<DoneKind, LucideIcon>> = {
 };
 
 /** The finished work of the shown days, read again whenever the window gets the focus. */
-function useWeekRows(days: readonly string[], source: TasksSource | undefined): Request<DoneRow[]> {
+function useWeekRows(days: readonly string[], source: TasksSource | undefined): Request<DoneRows> {
   const [fromDate, toDate] = [days[0], days[days.length - 1]];
   // Each person has a source of their own, so a change of account makes another request too.
   const read = useMemo(
@@ -40,17 +41,17 @@ function whenLabel(row: DoneRow): string {
 
 /** A week's finished work, by what kind of work it was. */
 export function TasksWeekView({ days, source }: { days: readonly string[]; source?: TasksSource }) {
-  const { answer: rows, failed, refresh } = useWeekRows(days, source);
-  if (!rows)
+  const { answer: done, failed, refresh } = useWeekRows(days, source);
+  if (!done)
     return (
       <div className="grid min-h-60 place-items-center">{failed && <FailedRead onRetry={refresh} />}</div>
     );
 
-  const groups = groupDoneEntries(rows.filter(({ day }) => days.includes(day)));
+  const groups = groupDoneEntries(done.rows.filter(({ day }) => days.includes(day)));
   if (groups.length === 0) {
     return (
       <Notice icon={<Hammer />} title="Finished work">
-        {days.includes(todayDateKey())
+        {days.includes(todayDateKey()) || done.pending.length > 0
           ? "Each day's finished work shows up here once the day is over."
           : 'No finished work recorded this week.'}
       </Notice>

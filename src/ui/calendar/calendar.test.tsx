@@ -245,7 +245,7 @@ function aCalendar(props: Partial<Parameters<typeof TaskCalendar>[0]> = {}) {
         tasks={[aRow('Plan', '09:00', '10:00')]}
         timezone="UTC"
         defaultDate={new Date(2026, 2, 4)}
-        tasksSource={async () => []}
+        tasksSource={async () => ({ rows: [], pending: [] })}
         {...handlers}
         {...props}
       />

@@ -1,5 +1,5 @@
 import type { DayRange } from '@workmosaic/shared';
-import type { DoneRow } from '../done/index.ts';
+import type { DoneRows } from '../done/index.ts';
 import {
   addLocalDays,
   formatFullDate,
@@ -17,7 +17,7 @@ export const CALENDAR_VIEW_TABS: readonly { value: TimelineView; label: string }
   { value: 'tasks', label: 'Tasks' },
 ];
 
-export type TasksSource = (range: DayRange) => Promise<DoneRow[]>;
+export type TasksSource = (range: DayRange) => Promise<DoneRows>;
 
 /** The copy button of the toolbar; a calendar that copies nothing has none. */
 export interface CopyControl {

@@ -30,12 +30,12 @@ export interface BlockContent extends BlockBreakdown {
 export function useBlockContent(block: TimelineBlock, isOwn: boolean): BlockContent {
   const { answer: read, loading, failed } = useBlockSpans(block, isOwn);
   const localDate = block.events[0]?.local_date || localDateKey(block.start_ms);
-  const { answer: entries } = useDayDoneEntries(isOwn ? localDate : '');
+  const { answer: done } = useDayDoneEntries(isOwn ? localDate : '');
 
   return useMemo(() => {
     // The day on which work began also lists what got done by it after midnight.
     const days = [localDate, shiftDateKey(localDate, 1)];
-    const doneItems = (entries ?? []).flatMap((entry) =>
+    const doneItems = (done?.entries ?? []).flatMap((entry) =>
       days.map((day) => ({
         session_id: entry.session_id ?? '',
         kind: entry.kind,
@@ -54,7 +54,7 @@ export function useBlockContent(block: TimelineBlock, isOwn: boolean): BlockCont
       loadingSpans: loading,
       spansFailed: failed,
     };
-  }, [block, read, loading, failed, entries, localDate]);
+  }, [block, read, loading, failed, done, localDate]);
 }
 
 const stretchBars = (tasks: readonly BlockSubtask[]): FallbackBar[] =>

@@ -3,7 +3,14 @@ import { useState } from 'react';
 import { cx, Dialog, FailedRead } from '../kit/index.ts';
 import { formatDayTitle, formatMinuteOfDay } from '../time/index.ts';
 import { DoneIcon } from './DoneIcon.tsx';
-import { type DoneEntry, doneEntryMinute, entryPlaces, sortDoneEntries, threadLabel } from './entries.ts';
+import {
+  type DoneEntry,
+  doneEntryMinute,
+  entryPlaces,
+  noEntriesText,
+  sortDoneEntries,
+  threadLabel,
+} from './entries.ts';
 import { DonePlaceButton } from './placeViews.tsx';
 import { useDayDoneEntries } from './useDayDoneEntries.ts';
 
@@ -63,21 +70,22 @@ function countLine(entries: readonly DoneEntry[]): string | undefined {
 
 /** Everything that got done on a day, with the places where it happened. */
 export function WorkDonePopup(props: { localDate: string; timezone: string; onClose: () => void }) {
-  const { answer: entries, failed, refresh } = useDayDoneEntries(props.localDate);
+  const { answer: done, failed, refresh } = useDayDoneEntries(props.localDate);
   const [expanded, setExpanded] = useState<number | null>(null);
+  const entries = done?.entries ?? [];
   return (
     <Dialog
       open
       onClose={props.onClose}
       label="Work done"
       title={formatDayTitle(props.localDate, props.timezone)}
-      description={entries ? countLine(entries) : undefined}
+      description={countLine(entries)}
     >
       <div className="min-h-30">
         {failed && <FailedRead onRetry={refresh} />}
-        {entries?.length === 0 && <p className="text-soft">No finished work recorded on this day.</p>}
+        {done && entries.length === 0 && <p className="text-soft">{noEntriesText(done)}</p>}
         <ul>
-          {sortDoneEntries(entries ?? []).map((entry, index) => (
+          {sortDoneEntries(entries).map((entry, index) => (
             <DoneEntryRow
               // biome-ignore lint/suspicious/noArrayIndexKey: entries have no id and never change their order
               key={index}

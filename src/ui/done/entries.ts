@@ -1,9 +1,9 @@
-import type { DoneEntry } from '../../bridge/channels/finishedDays.ts';
+import type { DoneDays, DoneEntry } from '../../bridge/channels/finishedDays.ts';
 import { parseClockMinutes } from '../time/index.ts';
 import { DONE_KINDS, type DoneKind } from './kinds.ts';
 import { type DonePlace, doneGroupOf, type EvidenceItem, placesOf } from './places.ts';
 
-export type { DoneEntry };
+export type { DoneDays, DoneEntry };
 
 /** A day of a team member's finished work. */
 export interface TeamDoneDay {
@@ -30,7 +30,17 @@ export interface DoneRow {
   places: DonePlace[];
 }
 
+/** What several days have of them. `pending` are the days with work whose list has yet to be made. */
+export interface DoneRows {
+  rows: DoneRow[];
+  pending: readonly string[];
+}
+
 const OTHER_WORK = 'Other work';
+
+/** Said in place of the entries of a day that is over. */
+export const noEntriesText = ({ pending }: Pick<DoneDays, 'pending'>): string =>
+  pending.length > 0 ? 'Not ready yet.' : 'No finished work recorded on this day.';
 
 /** The latest time in the entry's evidence, as a minute of the day; -1 when there is none. */
 export const doneEntryMinute = (entry: Pick<DoneEntry, 'evidence'>): number =>

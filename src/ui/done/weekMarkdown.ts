@@ -1,6 +1,6 @@
 import { type DayRange, markdownLink, markdownText } from '@workmosaic/shared';
 import { formatDayHeading, formatMinuteOfDay, formatMonthDay, noonOfDate } from '../time/index.ts';
-import { type DoneRow, groupDoneEntries } from './entries.ts';
+import { type DoneRow, type DoneRows, groupDoneEntries } from './entries.ts';
 import { DONE_KIND_SUMMARIES } from './kinds.ts';
 import type { DonePlace } from './places.ts';
 
@@ -27,17 +27,22 @@ function rowMarkdown(row: DoneRow): string {
 
 /** A week's finished work as Markdown, to be read by a person or an assistant. */
 export function weekDoneMarkdown(
-  rows: readonly DoneRow[],
+  { rows, pending }: DoneRows,
   { fromDate, toDate, timezone }: DayRange & { timezone: string },
 ): string {
   const groups = groupDoneEntries(rows.filter(({ day }) => day >= fromDate && day <= toDate));
   const summary = groups.map(({ key, entries }) => DONE_KIND_SUMMARIES[key](entries.length)).join(', ');
+  const remarks = [
+    groups.length > 0 && `This week: ${summary}.`,
+    pending.length > 0 &&
+      `Not ready yet: ${pending.map((day) => formatDayHeading(noonOfDate(day))).join('; ')}.`,
+  ];
   return [
     `# Tasks - week of ${formatWeekRange(fromDate, toDate)}`,
     '',
     `What got finished or moved forward this week, from what was written, sent, edited, pushed and attended. Each day is written once it is over. Times are local (${timezone}).`,
     '',
-    groups.length === 0 ? 'No finished work recorded this week.' : `This week: ${summary}.`,
+    remarks.filter(Boolean).join(' ') || 'No finished work recorded this week.',
     ...groups.flatMap(({ label, entries }) => ['', `## ${label}`, ...entries.map(rowMarkdown)]),
     '',
   ].join('\n');

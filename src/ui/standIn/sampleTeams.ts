@@ -269,6 +269,7 @@ export function teamAnswers(standing: TeamStanding | null, state: StandInState) 
     'teams:runsForRange': null,
     'teams:memberDone': ({ fromDate }: DayRange) => ({
       days: [{ local_date: shiftDateKey(fromDate, 1), done: [done] }],
+      pending: [],
     }),
     'teams:getPreview': (of: { localDate?: string }) => ({ success: true, ...previewOf(of.localDate) }),
     'teams:inviteMembers': (_teamId: string, emails: string[]) => ({

@@ -141,11 +141,12 @@ function answersFor(state: StandInState): Answers {
         activeSeconds: sumOf([...stored, ...live], activeSecondsOf),
       };
     },
-    'done:getDayEntries': (day) => ({ entries: hasWork && day < today ? sampleDone(day) : [] }),
+    'done:getDayEntries': (day) => ({ entries: hasWork && day < today ? sampleDone(day) : [], pending: [] }),
     'done:getRangeEntries': ({ fromDate, toDate }) => ({
       entries: dayKeysBetween(fromDate, toDate).flatMap((day) =>
         hasWork && day < today ? sampleDone(day) : [],
       ),
+      pending: [],
     }),
     'taskExport:range': { success: true, blocks: 8 },
     'workItems:linksForRange': { success: true, links: [] },

@@ -55,8 +55,10 @@ function useMemberReaders(teamId: string | undefined, memberUserId: string) {
     const teams = desktopApi()?.teams;
     return {
       stretchCanvas: async (range: DayRange) => teams?.runsForRange({ teamId, memberUserId, ...range }),
-      tasksSource: async (range: DayRange) =>
-        flattenDayDone((await teams?.memberDone({ teamId, memberUserId, ...range }))?.days ?? []),
+      async tasksSource(range: DayRange) {
+        const done = await teams?.memberDone({ teamId, memberUserId, ...range });
+        return { rows: flattenDayDone(done?.days ?? []), pending: done?.pending ?? [] };
+      },
     };
   }, [teamId, memberUserId]);
 }

@@ -54,9 +54,9 @@ async function copyDay(date: Date): Promise<boolean> {
 
 async function copyWeek(source: TasksSource, range: DayRange, timezone: string): Promise<boolean> {
   try {
-    const rows = await source(range);
-    await navigator.clipboard.writeText(weekDoneMarkdown(rows, { ...range, timezone }));
-    captureEvent('export_completed', { mode: 'copy_tasks_week', range_days: 7, n_entries: rows.length });
+    const done = await source(range);
+    await navigator.clipboard.writeText(weekDoneMarkdown(done, { ...range, timezone }));
+    captureEvent('export_completed', { mode: 'copy_tasks_week', range_days: 7, n_entries: done.rows.length });
     return true;
   } catch (error) {
     console.error('[Calendar] week copy failed:', error);
@@ -69,7 +69,7 @@ function useTasksSource(userId: string | undefined): TasksSource {
   return useMemo<TasksSource>(
     () => async (range) => {
       const answer = await desktopApi()?.done.getRangeEntries(range);
-      return toDoneRows(answer?.entries ?? []);
+      return { rows: toDoneRows(answer?.entries ?? []), pending: answer?.pending ?? [] };
     },
     [userId],
   );

@@ -37,13 +37,14 @@ it('says what to do when the rows could not be read', async () => {
 
 it('reads the rows of weeks that the pages no longer hold, and says when it can’t', async () => {
   let error: string | null = 'disk I/O error';
+  let title = 'Old plan';
   const readRange = ({ from }: { from: string }) => {
     const start = noonOfDate(hostDateKey(addLocalDays(new Date(from), 3)));
-    const row = { ...aRow('Old plan', '09:00', '10:00'), occurred_at: start.toISOString() };
+    const row = { ...aRow(title, '09:00', '10:00'), occurred_at: start.toISOString() };
     const taskEvents = [{ ...row, inference_window: null, local_date: hostDateKey(start) }];
     return { taskEvents: error ? [] : taskEvents, error };
   };
-  const { sent } = withStandIn({ 'stats:fetchRange': readRange });
+  const { sent, push } = withStandIn({ 'stats:fetchRange': readRange });
   await drawInApp(<Calendar />);
   const goBack = () => fireEvent.click(screen.getByRole('button', { name: 'Previous' }));
   for (let week = 0; week < 11; week++) goBack();
@@ -53,12 +54,28 @@ it('reads the rows of weeks that the pages no longer hold, and says when it can�
   error = null;
   fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
   await screen.findByText('Old plan');
+
+  goBack();
+  await screen.findByText('Old plan');
+  fireEvent.click(screen.getByRole('button', { name: 'Next' }));
+  expect(screen.getByText('Old plan')).toBeTruthy();
+  title = 'New plan';
+  await push('stats:event', { kind: 'task_removed', id: 'another' });
+  await screen.findByText('New plan');
+});
+
+it('says of a day whose list has yet to be made that it isn’t ready, and not that nothing got done', async () => {
+  localStorage.setItem(TIMELINE_VIEW_KEY, 'day');
+  withStandIn({ 'done:getDayEntries': (day: string) => ({ entries: [], pending: [day] }) });
+  await drawInApp(<Calendar />);
+  fireEvent.click(screen.getByRole('button', { name: 'Previous' }));
+  await screen.findByText('Not ready yet.');
 });
 
 it("shows a day's finished work that was written while the person was elsewhere", async () => {
   localStorage.setItem(TIMELINE_VIEW_KEY, 'day');
   const entries: object[] = [];
-  withStandIn({ 'done:getDayEntries': () => ({ entries: [...entries] }) });
+  withStandIn({ 'done:getDayEntries': () => ({ entries: [...entries], pending: [] }) });
   await drawInApp(<Calendar />);
   await screen.findByText('Appears once the day is over.');
   entries.push({ thread_label: 'Plan', kind: 'done', title: 'Sent the plan', evidence: [] });
