@@ -21,8 +21,8 @@ interface RequestOptions {
   /** Subscribes `refresh` to a push, and answers how to unsubscribe. */
   onPush?: (refresh: () => void) => (() => void) | undefined;
   /**
-   * A page that comes back shows the last answer about the subject at once, and reads again. No other request may
-   * remember under the same subject.
+   * Whoever comes back to a page or a subject sees the last answer about it at once, and it is read again. No other
+   * request may remember under the same subject.
    */
   remembers?: boolean;
 }
@@ -33,7 +33,10 @@ interface Outcome<Answer> {
   failed: boolean;
 }
 
-/** The remembered answers of each background process, by their subject. */
+/** Some answers are large, such as a week's rows. */
+const MOST_REMEMBERED = 50;
+
+/** The remembered answers of each background process, by their subject; the latest come last. */
 const lastOutcomes = new WeakMap<object, Map<unknown, Outcome<unknown>>>();
 
 function rememberedOutcomes(): Map<unknown, Outcome<unknown>> {
@@ -52,9 +55,11 @@ export function useRequest<Answer>(
   read: () => Promise<Answer> | undefined,
   { refreshKey, onFocus = false, onPush, remembers = false }: RequestOptions = {},
 ): Request<Answer> {
-  const [outcome, setOutcome] = useState(() =>
-    remembers ? (rememberedOutcomes().get(subject) as Outcome<Answer> | undefined) : undefined,
-  );
+  const [outcome, setOutcome] = useState<Outcome<Answer>>();
+  if (remembers && outcome?.subject !== subject) {
+    const known = rememberedOutcomes().get(subject) as Outcome<Answer> | undefined;
+    if (known) setOutcome(known);
+  }
   const latest = useRef({ subject, read, onPush });
   latest.current = { subject, read, onPush };
   const reads = useRef(0);
@@ -95,7 +100,11 @@ export function useRequest<Answer>(
   }, []);
 
   useEffect(() => {
-    if (remembers && outcome && !outcome.failed) rememberedOutcomes().set(outcome.subject, outcome);
+    if (!remembers || !outcome || outcome.failed) return;
+    const known = rememberedOutcomes();
+    known.delete(outcome.subject);
+    known.set(outcome.subject, outcome);
+    if (known.size > MOST_REMEMBERED) known.delete(known.keys().next().value);
   }, [remembers, outcome]);
 
   const current = outcome?.subject === subject ? outcome : undefined;
