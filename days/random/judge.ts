@@ -166,6 +166,9 @@ function missing(rows: readonly TimelineEntry[], attended: readonly Attended[]):
     });
 }
 
+/** What is also done elsewhere may be called so there. */
+const isOnlyPlace = ({ task }: Place) => PLACES.filter((place) => place.task === task).length === 1;
+
 /** Each deed's word, where it was sent or stored for somebody who was not recorded while it could be seen. */
 function leaks({ deeds }: Plan, { stretches }: Script, { requests, records }: Outcome): string[] {
   const seenBy = new Map<string, Set<string | null>>();
@@ -185,10 +188,7 @@ function leaks({ deeds }: Plan, { stretches }: Script, { requests, records }: Ou
     if (stretch && (deed.kind === 'line' || deed.kind === 'prompt')) note(wordOf(deed), stretch);
     if (stretch && deed.kind === 'rename') {
       seenBy.set(wordOf(deed), new Set([stretch.account]));
-      // What is also done elsewhere may be called so there.
-      const { task } = PLACES[deed.place];
-      if (PLACES.filter((place) => place.task === task).length === 1)
-        placeByWord.set(wordOf(deed), { ...deed, kind: 'place' });
+      if (isOnlyPlace(PLACES[deed.place])) placeByWord.set(wordOf(deed), { ...deed, kind: 'place' });
     }
   }
   const wordsIn = (text: string) => new Set(text.match(/zq\d+qz/g));
@@ -203,7 +203,7 @@ function leaks({ deeds }: Plan, { stretches }: Script, { requests, records }: Ou
   // Titles that are the same each time bear no word.
   const named = requests.flatMap(({ atMs, path, body }) =>
     PLACES.filter((place) => isOut(place, atMs)).flatMap((place) =>
-      [place.topic, siteOf(place)]
+      [place.topic, siteOf(place), isOnlyPlace(place) && place.task !== place.app && place.task]
         .filter((name) => name && body.includes(name))
         .map((name) => `leak: ${name}, excluded by then, sent at ${timeOfDay(atMs)} ${path}`),
     ),

@@ -139,8 +139,8 @@ export class Sendable {
 
   /**
    * Judges the lines of a log that were written since an instant, with all rows of those days: a line leaves without the
-   * tasks of which something is withheld, or not at all. Anything in it may name a place, a call or a task, whatever it is
-   * called there.
+   * tasks of which something is withheld, or not at all. Anything in it may name a page, a window, a call or a task,
+   * whatever it is called there; an application alone stands in `app`.
    */
   ofLog(lines: readonly Logged[], sinceMs: number, days: readonly TaskEventRow[]) {
     const isNameSendable = this.#judgeNames(days.map(this.#withActivity(days)));
