@@ -1,5 +1,5 @@
 import { Ban, Bug, CalendarRange, House, PanelLeftClose, Settings, Users } from 'lucide-react';
-import { type ReactNode, startTransition, useOptimistic } from 'react';
+import { memo, type ReactNode, startTransition, useOptimistic } from 'react';
 import { Link, useLocation } from 'react-router-dom';
 import { accountDisplayName } from '../account/index.ts';
 import { captureEvent } from '../analytics/index.ts';
@@ -64,7 +64,8 @@ interface SidebarProps {
   onCollapse?: () => void;
 }
 
-export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
+/** Isn't drawn again with every dialog that opens. */
+export const Sidebar = memo(function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
   const auth = useAuthState();
   const teamOwner = useTeamOwnerState();
   const { teams, showNav } = teamOwner;
@@ -164,4 +165,4 @@ export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
       </div>
     </aside>
   );
-}
+});
