@@ -85,10 +85,15 @@ async function drawScreen(
     ...(screen.blocker && { blocker: 'true' }),
   });
   await page.goto(`http://${PAGES_HOST}/index.html?${query}${screen.route ?? ''}`);
+  await playOn(page, screen);
+  return page;
+}
+
+/** Does on an open page what leads to a screen. */
+export async function playOn(page: Page, screen: Screen): Promise<void> {
   for (const name of screen.press ?? []) await press(page, name);
   for (const text of screen.type ?? []) await enter(page, text);
   if (screen.script) await page.evaluate(screen.script);
-  return page;
 }
 
 /** Presses what a selector finds, or the button of that name. */
