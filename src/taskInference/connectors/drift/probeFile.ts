@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import { messageOf, ONE_MINUTE_MS, orElse, recordOf, textOr } from '@workmosaic/shared';
 import type { AgentRecord, JsonlConnector, SqliteConnector } from '../connector.ts';
 import { readRange, statFile } from '../files.ts';
-import { recordIn } from '../lines.ts';
+import { firstRecordIn } from '../lineRecords.ts';
 import { classifyRejection } from '../records.ts';
 import { isUnavailable, openDbBriefly, querySqlite } from '../sqliteReader.ts';
 import type { DatabaseStats, FileFacts, TranscriptStats } from './driftResult.ts';
@@ -46,7 +46,7 @@ export async function probeTranscript(
     await giveWay();
     if (line.trim() === '') continue;
     counts.lines++;
-    const record = recordIn(connector, line);
+    const record = firstRecordIn(connector, Buffer.from(`${line}\n`));
     kinds.add(record ? kindOf(record) : 'unparsed');
     if (!record) continue;
     counts.json_lines++;
