@@ -118,18 +118,34 @@ it(
 );
 
 it(
-  'takes a worktree that an agent made for work on its repository',
+  'keeps the worktrees that agents work in apart, and takes one without anything asked for its repository',
   async () => {
-    const project = 'webapp/.claude/worktrees/eager-tharp';
+    const ask = (worktree: string, text: string) => ({
+      conversation: worktree,
+      project: `webapp/.claude/worktrees/${worktree}`,
+      text,
+    });
     const { timeline } = await allOf({
       events: [
         { at: '00:00:00', input: true, focus: { app: 'Slack', title: 'general' } },
-        { at: '00:05:00', prompt: { conversation: 'login', project, text: 'Fix the login redirect' } },
-        { at: '00:30:00', focus: { app: 'Code', title: 'Cart.ts — eager-tharp' } },
-        { at: '00:50:00', end: true },
+        { at: '00:01:00', prompt: ask('calm-turing', 'Tidy the scripts') },
+        { at: '00:20:00', focus: { app: 'Code', title: 'Cart.ts — calm-turing' } },
+        { at: '00:30:00', focus: { app: 'Terminal', title: 'eager-tharp — claude — 80×24' } },
+        { at: '00:30:20', prompt: ask('eager-tharp', 'Fix the login redirect') },
+        { at: '00:40:00', focus: { app: 'Terminal', title: 'brave-fox — claude — 80×24' } },
+        { at: '00:40:20', prompt: ask('brave-fox', 'Round all amounts to whole cents') },
+        { at: '00:50:00', restart: true },
+        { at: '01:00:00', focus: { app: 'Code', title: 'Login.ts — eager-tharp' } },
+        { at: '01:20:00', end: true },
       ],
     });
-    expect(timeline.map(({ title }) => title)).toEqual(['Slack messages', 'webapp']);
+    expect(timeline.map(({ title }) => title)).toEqual([
+      'Slack messages',
+      'webapp',
+      'Fix the login redirect',
+      'Round all amounts to whole cents',
+      'Fix the login redirect',
+    ]);
   },
   LIMIT_MS,
 );

@@ -143,7 +143,9 @@ export class CodingBinder {
     const known = this.#conversations.get(span.agent_session_key ?? '');
     if (known && !this.#belongs(places, known)) release(span);
     const conversation = this.#liveConversation(span.app, places, now);
+    const ofWorktree = conversation ? undefined : this.#ledger.askedInWorktree(places);
     if (conversation) this.#fill(span, conversation);
+    else if (ofWorktree) this.#fill(span, { key: ofWorktree.key, asked: ofWorktree });
     else this.#establish(span, open.reader, places, now);
   }
 
@@ -275,7 +277,7 @@ export class CodingBinder {
     });
   }
 
-  #fill(span: CodingSpan, { key, asked }: Conversation): void {
+  #fill(span: CodingSpan, { key, asked }: Pick<Conversation, 'key' | 'asked'>): void {
     stamp(span, key, asked);
     this.#log('binder_sticky_fill', span, { session: key, chars: asked.digest.length });
   }
