@@ -25,10 +25,11 @@ export type BackgroundAgent = ReturnType<typeof createBackgroundAgent>;
 
 /**
  * The program runs from login, started with `--agent`. Every start registers that again and only quitting completely
- * takes it back; the person's own switch is the system's.
+ * takes it back; the person's own switch is the system's. A program that was started from the project has no part in
+ * it: what is registered is the packaged one.
  */
 export function createBackgroundAgent(platform: Platform) {
-  const system = systemOf(platform);
+  const system = platform.app.packaged ? systemOf(platform) : null;
   const isSupported = (): boolean => {
     try {
       return system?.isSupported() === true;

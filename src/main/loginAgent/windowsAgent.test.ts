@@ -51,7 +51,7 @@ it('removes the entry of an earlier version that would open the window at logon,
 it.each(['darwin', 'linux'] as const)(
   'registers once and for all on %s, or says that it cannot',
   async (os) => {
-    const agent = createBackgroundAgent(createFakePlatform({ os }).platform);
+    const agent = createBackgroundAgent(createFakePlatform({ os, packaged: true }).platform);
     const answers = [await agent.status(), await agent.reconcile(true), await agent.status()];
     const unsupported = { ok: false, error: 'unsupported' };
     expect(answers).toEqual(
@@ -61,3 +61,10 @@ it.each(['darwin', 'linux'] as const)(
     );
   },
 );
+
+it('leaves the entry of the packaged program alone when one from the project quits', async () => {
+  const { platform, state } = createFakePlatform({ os: 'win32', packaged: false });
+  state.startupEntries = [AGENT];
+  await createBackgroundAgent(platform).reconcile(false);
+  expect(state.startupEntries).toEqual([AGENT]);
+});
