@@ -52,13 +52,12 @@ function cutsAt(scrollTop: number, height: number, boxes: readonly Box[]): numbe
   return cutBoxes.length + [upper, lower].filter(isNameCut).length;
 }
 
-/** The place within an hour of the wanted one, and no higher than the least, whose edges cut the fewest names. */
+/** The place within an hour of the wanted one, rather above than below, whose edges cut the fewest names. */
 function restingTop(wanted: number, least: number, height: number, boxes: readonly Box[]): number {
-  const last = 24 * HOUR_PX + PADDING_PX - height;
-  const places = Array.from({ length: HOUR_PX }, (_, px) =>
-    wanted < least ? Math.min(last, least + px) : Math.max(0, least, Math.min(last, wanted) - px),
-  );
-  return highestBy(places, (top) => -cutsAt(top, height, boxes))!;
+  const within = (top: number) => Math.max(0, least, Math.min(24 * HOUR_PX + PADDING_PX - height, top));
+  const steps = Array.from({ length: HOUR_PX }, (_, px) => px);
+  const places = [...steps.map((px) => within(wanted) - px), ...steps.map((px) => within(wanted) + px)];
+  return highestBy(places.map(within), (top) => -cutsAt(top, height, boxes))!;
 }
 
 /**
