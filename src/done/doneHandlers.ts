@@ -7,7 +7,7 @@ import { type Account, signedInUser, type TaskEventStore } from '../stats/index.
 import { resolveTimezone } from '../utils/dayInTz.ts';
 import { workToList } from './pass/doneTables.ts';
 
-type DoneStore = Pick<TaskEventStore, 'isOpen' | 'selectDoneEntriesRange' | 'withHandle'>;
+type DoneStore = Pick<TaskEventStore, 'selectDoneEntriesRange' | 'withHandle'>;
 
 export interface DoneHandlerDeps {
   getTaskEventStore(): DoneStore | null;

@@ -30,6 +30,8 @@ export interface DoneRunnerDeps extends DayPassDeps {
   capturePushes(toDay: string, fromDay: string): Promise<boolean> | undefined;
   /** Called when a final day still lacks its list: the next regular pass may be hours away. */
   retryLater(): void;
+  /** Called after a pass that has completed the list of a day, by when its rows are final, too. */
+  onListed(): void;
   client: Pick<DoneClient, 'invoke' | 'resetDailyCounter'>;
   settings(): Partial<Settings>;
   /** The names of the signed-in person, by which their lines in a chat are told from replies. */
@@ -109,6 +111,7 @@ export class DoneRunner {
     const undescribed = sendable.sessionsWithoutDescription(spans, sessions);
     const sendableSpans = spans.flatMap((span) => sendable.visit(span) ?? []);
     const prompts = agentPrompts(sendableSpans);
+    let hasListed = false;
     for (const day of days) {
       await setImmediate();
       if (currentUserId() !== userId) return;
@@ -130,7 +133,9 @@ export class DoneRunner {
         tz,
       });
       if (isComplete) store.markDoneDay(userId, day, new Date(now()).toISOString());
+      hasListed ||= isComplete;
     }
+    if (hasListed) this.#deps.onListed();
     if (this.#openDays(userId).some((day) => days.includes(day))) this.#deps.retryLater();
   }
 
