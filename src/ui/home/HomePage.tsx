@@ -106,8 +106,6 @@ function Today({ userId }: { userId: string | undefined }) {
   const fetchStretches = useStretchFetcher(userId);
   const [selected, setSelected] = useState<TimelineBlock | null>(null);
   const [detailOpen, setDetailOpen] = useState(false);
-  const [blocksOpen, setBlocksOpen] = useState(false);
-  const blockActions = useBlockActions();
 
   const openBlock = useCallback((block: TimelineBlock) => {
     setSelected(block);
@@ -149,15 +147,31 @@ function Today({ userId }: { userId: string | undefined }) {
         <aside aria-label="Today's figures" className="side-cards">
           <TopAppsCard summary={summary} />
           <TimeByCategoryCard summary={summary} />
-          <DistractionsBlockedCard blocks={blocks} onViewAll={() => setBlocksOpen(true)} />
+          <BlockedToday blocks={blocks} localDate={day.dayKey} timezone={timezone} />
         </aside>
       </div>
       <TaskBlockDetailDialog block={selected} open={detailOpen} onOpenChange={setDetailOpen} />
-      {blocksOpen && (
+    </>
+  );
+}
+
+interface BlockedTodayProps {
+  blocks: ReturnType<typeof useDaySummary>['blocks'];
+  localDate: string;
+  timezone: string;
+}
+
+function BlockedToday({ blocks, localDate, timezone }: BlockedTodayProps) {
+  const [isOpen, setOpen] = useState(false);
+  const blockActions = useBlockActions();
+  return (
+    <>
+      <DistractionsBlockedCard blocks={blocks} onViewAll={() => setOpen(true)} />
+      {isOpen && (
         <DayBlocksPopup
-          localDate={day.dayKey}
+          localDate={localDate}
           timezone={timezone}
-          onClose={() => setBlocksOpen(false)}
+          onClose={() => setOpen(false)}
           {...blockActions}
         />
       )}

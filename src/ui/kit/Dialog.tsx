@@ -1,10 +1,11 @@
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
-import { type ReactNode, useDeferredValue, useRef } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { cx } from './cx.ts';
 import { IconButton } from './IconButton.tsx';
 import { useCountedAsDialog } from './openDialogs.ts';
+import { useFollowing } from './useFollowing.ts';
 
 const widths = {
   narrow: 'max-w-105',
@@ -92,8 +93,7 @@ export function Dialog(props: DialogProps) {
   const stay = insistent || props.busy ? (event: Event) => event.preventDefault() : undefined;
   const focusReturn = useFocusReturn(!bare);
   useCountedAsDialog(open);
-  // The veil answers a press at once, and the content follows.
-  const isDrawn = useDeferredValue(open, false) && open;
+  const isDrawn = useFollowing(open);
   // The dialog hears the key before anything in it does.
   const onEscapeKey = (event: Event) => {
     const isForField = event.target instanceof Element && event.target.matches('[data-takes-escape]');

@@ -1,7 +1,8 @@
 import { Check } from 'lucide-react';
 import { DropdownMenu as Primitive } from 'radix-ui';
-import { type ReactNode, useDeferredValue, useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { cx } from './cx.ts';
+import { useFollowing } from './useFollowing.ts';
 
 export interface MenuEntry {
   label: string;
@@ -25,8 +26,7 @@ interface MenuProps {
 
 export function Menu({ trigger, entries, align = 'end', onOpen, closesFirst }: MenuProps) {
   const [isOpen, setOpen] = useState(false);
-  // The button shows at once that it was pressed, and the menu follows.
-  const isDrawn = useDeferredValue(isOpen) && isOpen;
+  const isDrawn = useFollowing(isOpen);
   const waiting = useRef<() => void>(undefined);
   const choose = (act: () => void) => {
     if (closesFirst) waiting.current = act;

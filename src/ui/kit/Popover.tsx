@@ -1,6 +1,7 @@
 import { Popover as Primitive } from 'radix-ui';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { cx } from './cx.ts';
+import { useFollowing } from './useFollowing.ts';
 
 interface PopoverProps {
   trigger: ReactNode;
@@ -29,8 +30,10 @@ export function Popover({
   className,
   children,
 }: PopoverProps) {
+  const [isOpen, setOpen] = useState(false);
+  const isDrawn = useFollowing(open ?? isOpen);
   return (
-    <Primitive.Root open={open} onOpenChange={onOpenChange}>
+    <Primitive.Root open={isDrawn} onOpenChange={onOpenChange ?? setOpen}>
       <Primitive.Trigger asChild>{trigger}</Primitive.Trigger>
       <Primitive.Portal>
         <Primitive.Content
