@@ -13,7 +13,7 @@ export interface Launch {
 
 /**
  * An update on Windows ends all processes of the program's executable, the bridges too, and AI clients don't start them
- * again. So the launcher does, after a minute, in which the update is over. A bridge that ends by itself, as it does with
+ * again. So the launcher does, minute by minute, until the update is over. A bridge that ends by itself, as it does with
  * its client, says so by its code. Windows reads the whole block before it runs it, so the update may replace this file.
  */
 const keepRunning = (command: string): string =>
@@ -23,7 +23,8 @@ const keepRunning = (command: string): string =>
     'set ELECTRON_RUN_AS_NODE=1',
     'for /L %%i in (1,1,99) do (',
     `  ${command} %*`,
-    `  if errorlevel ${ENDED_BY_ITSELF} exit 0`,
+    // It means "this code or a higher one", and a program that isn't there has a higher one.
+    `  if errorlevel ${ENDED_BY_ITSELF} if not errorlevel ${ENDED_BY_ITSELF + 1} exit 0`,
     '  "%SystemRoot%\\System32\\ping.exe" -n 61 127.0.0.1 >nul',
     ')\r\n',
   ].join('\r\n');
