@@ -1,6 +1,6 @@
 import { readdirSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 
 /**
  * `better-sqlite3` brings its sources and a build for each system, 27 MB. This leaves the build that this system loads,
@@ -8,10 +8,12 @@ import { join } from 'node:path';
  */
 export function keepOwnSqlite(packages: string): string {
   const sqlite = join(packages, 'better-sqlite3');
-  const build: string = createRequire(import.meta.url)(join(sqlite, 'lib', 'binding.js')).getPrebuildPath();
-  const builds = readdirSync(join(sqlite, 'prebuilds')).map((name) => join(sqlite, 'prebuilds', name));
-  const sources = ['deps', 'src'].map((name) => join(sqlite, name));
-  for (const each of [...sources, ...builds])
-    if (each !== build) rmSync(each, { recursive: true, force: true });
-  return build;
+  const builds = join(sqlite, 'prebuilds');
+  const { getPrebuildPath } = createRequire(import.meta.url)(join(sqlite, 'lib', 'binding.js'));
+  // Behind a link, as a Mac's temporary files are, the package tells another folder than this one.
+  const own = basename(getPrebuildPath());
+  const others = readdirSync(builds).filter((name) => name !== own);
+  for (const part of ['deps', 'src', ...others.map((name) => join('prebuilds', name))])
+    rmSync(join(sqlite, part), { recursive: true, force: true });
+  return join(builds, own);
 }
