@@ -23,17 +23,19 @@ it('waits through every redirect but the right one, and keeps its code', async (
     '?code=b&state=theirs',
     '?code=c',
     '?state=ours',
+    '?error=access_denied',
+    '?error=access_denied&state=theirs',
     '?code=right&state=ours',
     '?code=late&state=ours',
   ]) {
     statuses.push(await visit(rest));
   }
-  expect([statuses, await code]).toEqual([[400, 404, 400, 400, 400, 200, 200], 'right']);
+  expect([statuses, await code]).toEqual([[400, 404, 400, 400, 400, 400, 400, 200, 200], 'right']);
 });
 
 it("ends with the vendor's error, after five minutes, or when it is closed", async () => {
   const [denied, abandoned, closed] = [await aLoopback(), await aLoopback(), await aLoopback()];
-  await denied.visit('?error=access_denied%3C1%3E&state=theirs');
+  await denied.visit('?error=access_denied%3C1%3E&state=ours');
   await abandoned.clock.advanceTo(OAUTH_ABANDON_MS);
   closed.close();
   const codes = await Promise.all(

@@ -25,7 +25,7 @@ export interface LoopbackOptions {
 export interface Loopback {
   /** Where the vendor is to send the browser. */
   url: string;
-  /** Settled by the first of a good redirect, a vendor's error, the time limit and `close`. */
+  /** Settled by the first of the vendor's code, its refusal, the time limit and `close`. */
   code: Promise<string>;
   close(): void;
 }
@@ -50,12 +50,12 @@ export async function startLoopback(options: LoopbackOptions): Promise<Loopback>
   const server = createServer(({ url = '' }, response) => {
     if (url.split('?', 1)[0] !== path) return void response.writeHead(404).end();
     const query = new URLSearchParams(url.slice(path.length));
-    const [error, given] = [query.get('error'), query.get('code')];
-    // An error counts even without the state, which vendors may leave out of a refusal: it can only end a sign-in.
-    if (error) return sendPage(response, 'failed', () => fail(error.replace(/[^A-Za-z_]/g, '')));
-    const state = expectedState();
-    if (!given || !state || query.get('state') !== state) return sendPage(response, 'failed');
-    sendPage(response, 'connected', () => succeed(given));
+    const [error, given, state] = [query.get('error'), query.get('code'), expectedState()];
+    // Any page can open this address too. Without the state, not even a refusal ends the wait.
+    const isVendors = state !== undefined && query.get('state') === state;
+    if (isVendors && error) sendPage(response, 'failed', () => fail(error.replace(/[^A-Za-z_]/g, '')));
+    else if (isVendors && given) sendPage(response, 'connected', () => succeed(given));
+    else sendPage(response, 'failed');
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const stopTimer = timers.after(abandonMs, () => fail('abandoned'));
