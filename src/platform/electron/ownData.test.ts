@@ -1,30 +1,47 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { app } from 'electron';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { keepOwnData } from './ownData.ts';
 
 vi.mock('electron', () => import('../../../scripts/playedElectron/electron.ts'));
 
-const PACKAGED = 'Workmosaic/blocking.log';
-const FROM_PROJECT = 'Workmosaic/backend';
+const LOCAL = 'Workmosaic/backend/accounts';
+const LOG = 'Workmosaic/blocking.log';
+const STARTED = '[2026-03-02T08:00:00.000Z] Backend initialized successfully\n';
+const AT_LOGIN = `${STARTED}[2026-03-02T08:00:01.000Z] [AGENT] status=enabled\n`;
 
 it.each([
-  { case: 'of a packaged program', isPackaged: true, there: [PACKAGED], name: 'Workmosaic' },
-  { case: 'beside a packaged program', there: [PACKAGED], name: 'Workmosaic Dev' },
-  { case: 'that was recorded from the project before', there: [PACKAGED, FROM_PROJECT], name: 'Workmosaic' },
-  { case: 'that may be its own', hasLocalBackend: false, there: [PACKAGED], name: 'Workmosaic' },
-  { case: 'of a first start', hasLocalBackend: false, there: [], name: 'Workmosaic Dev' },
-  { case: 'of a later start', there: [FROM_PROJECT, 'Workmosaic Dev'], name: 'Workmosaic Dev' },
-])('keeps the data $case in "$name"', ({ isPackaged = false, hasLocalBackend = true, there, name }) => {
+  { case: 'of a packaged program', isPackaged: true, files: { [LOG]: AT_LOGIN }, name: 'Workmosaic' },
+  { case: 'beside a packaged program', files: { [LOG]: AT_LOGIN }, name: 'Workmosaic Dev' },
+  { case: 'that was recorded from the project', files: { [LOG]: AT_LOGIN, [LOCAL]: '' }, name: 'Workmosaic' },
+  { case: 'of a first start', isHosted: true, files: {}, name: 'Workmosaic Dev' },
+  {
+    case: 'beside a packaged program with the same backend',
+    isHosted: true,
+    files: { [LOG]: AT_LOGIN },
+    name: 'Workmosaic Dev',
+  },
+  {
+    case: 'that was recorded from the project with a hosted backend',
+    isHosted: true,
+    files: { [LOG]: STARTED },
+    name: 'Workmosaic',
+  },
+  { case: 'of a later start', files: { [LOCAL]: '', 'Workmosaic Dev/any': '' }, name: 'Workmosaic Dev' },
+])('keeps the data $case in "$name"', ({ isPackaged = false, isHosted = false, files, name }) => {
   const appData = mkdtempSync(join(tmpdir(), 'own-'));
   onTestFinished(() => rmSync(appData, { recursive: true }));
   // The shell makes the folder by itself.
-  for (const each of ['Workmosaic', ...there]) mkdirSync(join(appData, each), { recursive: true });
+  mkdirSync(join(appData, 'Workmosaic'));
+  for (const [file, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(appData, file)), { recursive: true });
+    writeFileSync(join(appData, file), text);
+  }
   Object.assign(app, { isPackaged, name: 'Workmosaic' });
   app.setPath('appData', appData);
   app.setPath('userData', join(appData, 'Workmosaic'));
-  keepOwnData({ hasLocalBackend });
+  keepOwnData({ hasLocalBackend: !isHosted });
   expect([app.name, app.getPath('userData')]).toEqual([name, join(appData, name)]);
 });
