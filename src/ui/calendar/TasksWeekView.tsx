@@ -1,3 +1,4 @@
+import { shiftDateKey } from '@workmosaic/shared';
 import { Hammer, Handshake, type LucideIcon, MoreHorizontal, Send, Sparkles } from 'lucide-react';
 import { useMemo } from 'react';
 import {
@@ -49,9 +50,11 @@ export function TasksWeekView({ days, source }: { days: readonly string[]; sourc
 
   const groups = groupDoneEntries(done.rows.filter(({ day }) => days.includes(day)));
   if (groups.length === 0) {
+    // The latest week may end with yesterday.
+    const isLatest = days[days.length - 1] >= shiftDateKey(todayDateKey(), -1);
     return (
       <Notice icon={<Hammer />} title="Finished work">
-        {days.includes(todayDateKey()) || done.pending.length > 0
+        {isLatest || done.pending.length > 0
           ? "Each day's finished work shows up here once the day is over."
           : 'No finished work recorded this week.'}
       </Notice>
