@@ -6,7 +6,7 @@ import { packPlayedProcess } from '../days/player/playedProcess.ts';
 import { TorturedDay } from '../days/player/torturedDay.ts';
 import { type Plan, planDay } from '../days/random/plan.ts';
 import { randomDayOf, type TortureRun, tortureRandomly } from '../days/random/randomTorture.ts';
-import { problemsOfWeeks, reportWeeksOf } from '../days/random/reportWeeks.ts';
+import { type PlayedWeeks, playReportWeeks, reportWeeksOf } from '../days/random/reportWeeks.ts';
 
 const DEFAULT_SEC = 120;
 const RUNS_AT_ONCE = 3;
@@ -69,6 +69,7 @@ async function tortureRecording(name: Recorded): Promise<TortureRun> {
   return { problems: [...calm.problems, ...problems, ...differences], history, kills, switches };
 }
 
+const playedWeeks: PlayedWeeks[] = [];
 const runs: (TortureRun & { name: Name })[] = [];
 function note(name: Name, title: string, run: TortureRun): void {
   runs.push({ name, ...run });
@@ -79,8 +80,9 @@ function note(name: Name, title: string, run: TortureRun): void {
 
 async function playPlan(plan: Plan | number): Promise<void> {
   if (typeof plan === 'number') {
-    const problems = await problemsOfWeeks(plan);
-    note('reports', `reports:${plan}`, { problems, history: [], kills: 0, switches: 0 });
+    const weeks = await playReportWeeks(plan);
+    playedWeeks.push(weeks);
+    note('reports', `reports:${plan}`, { ...weeks, history: [], kills: 0, switches: 0 });
   } else note('random', `random:${plan.seed}`, await tortureRandomly(programs.random, plan));
 }
 
@@ -107,5 +109,12 @@ for (const name of new Set(runs.map((run) => run.name))) {
   console.log(
     `${name}: ${own.length} runs, ${kills} kills, ${switches} sign-ins, ${own.filter(hasProblems).length} went wrong`,
   );
+}
+if (playedWeeks.length > 0) {
+  const [daily, prompt] = [
+    sumOf(playedWeeks, ({ dailyMails }) => dailyMails),
+    sumOf(playedWeeks, ({ promptMails }) => promptMails),
+  ];
+  console.log(`${Math.round((prompt * 100) / daily)} % of ${daily} daily reports didn't have to wait`);
 }
 process.exit(runs.some(hasProblems) ? 1 : 0);
