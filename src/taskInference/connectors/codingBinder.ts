@@ -5,10 +5,11 @@ import { putNewest } from '../putNewest.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
 import { CODING_AGENT_CONFIG, type Connector, type ConnectorContext, type PromptEvent } from './connector.ts';
 import { surfaceTextOf } from './digest.ts';
+import { FileAges, type Source } from './fileAges.ts';
 import { modifiedAt } from './files.ts';
 import { resolveConnectors } from './registry.ts';
 import { type Asked, NOTHING_ASKED, SessionLedger } from './sessionLedger.ts';
-import { type BoundPrompt, isLive, isTranscript, type Source, SpanReader } from './spanReader.ts';
+import { type BoundPrompt, isLive, isTranscript, SpanReader } from './spanReader.ts';
 import { type OpenDatabase, openDbBriefly } from './sqliteReader.ts';
 import { folderOfTranscript } from './transcriptReader.ts';
 import { isPartOfFolder, isRemotePlace, placesInTitle } from './windowPlace.ts';
@@ -94,6 +95,7 @@ interface OpenSpan {
 export class CodingBinder {
   readonly #options: CodingBinderOptions;
   readonly #ledger: SessionLedger;
+  readonly #ages = new FileAges();
   readonly #titles: ReturnType<typeof createWorktreeTitles>;
   /** By key, the one that went on last at the end. */
   readonly #conversations = new Map<string, Conversation>();
@@ -245,7 +247,15 @@ export class CodingBinder {
   #createReader(span: CodingSpan, connectors: Connector[]): SpanReader {
     const { context, wsl, wasTracked, sqliteOpen = openDbBriefly } = this.#options;
     const onSqliteError = (failure: object) => this.#log('binder_sqlite_error', span, failure);
-    return new SpanReader({ connectors, context, wsl, wasTracked, sqliteOpen, onSqliteError });
+    return new SpanReader({
+      connectors,
+      context,
+      wsl,
+      ages: this.#ages,
+      wasTracked,
+      sqliteOpen,
+      onSqliteError,
+    });
   }
 
   /** Puts the prompts on the span. Done on every tick, because a change of the window's title overwrites the text. */
