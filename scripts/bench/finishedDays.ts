@@ -82,6 +82,7 @@ export const donePass = () =>
       outcomesPath: '',
       capturePushes: () => undefined,
       retryLater: () => undefined,
+      onListed: () => undefined,
       // As over a network, the answer comes in a later turn.
       client: { invoke: () => new Promise((reply) => setImmediate(reply, answer)), resetDailyCounter() {} },
       settings: () => ({ timezone: 'Europe/Berlin' }),
