@@ -8,6 +8,7 @@ import {
   type DoneRow,
   type DoneRows,
   groupDoneEntries,
+  noEntriesText,
   TaskPlaceChip,
 } from '../done/index.ts';
 import { cx, FailedRead, Notice } from '../kit/index.ts';
@@ -54,9 +55,9 @@ export function TasksWeekView({ days, source }: { days: readonly string[]; sourc
     const isLatest = days[days.length - 1] >= shiftDateKey(todayDateKey(), -1);
     return (
       <Notice icon={<Hammer />} title="Finished work">
-        {isLatest || done.pending.length > 0
+        {isLatest
           ? "Each day's finished work shows up here once the day is over."
-          : 'No finished work recorded this week.'}
+          : noEntriesText(done, 'this week')}
       </Notice>
     );
   }

@@ -38,9 +38,9 @@ export interface DoneRows {
 
 const OTHER_WORK = 'Other work';
 
-/** Said in place of the entries of a day that is over. */
-export const noEntriesText = ({ pending }: Pick<DoneDays, 'pending'>): string =>
-  pending.length > 0 ? 'Not ready yet.' : 'No finished work recorded on this day.';
+/** Said in place of the entries of days that are over. */
+export const noEntriesText = ({ pending }: Pick<DoneRows, 'pending'>, when = 'on this day'): string =>
+  pending.length > 0 ? 'Not ready yet.' : `No finished work recorded ${when}.`;
 
 /** The latest time in the entry's evidence, as a minute of the day; -1 when there is none. */
 export const doneEntryMinute = (entry: Pick<DoneEntry, 'evidence'>): number =>
