@@ -136,6 +136,23 @@ it('keeps what is worked after a clock was set back, and counts nothing of those
   ]);
 });
 
+it('counts pages also in the hours that a clock that went ahead had made look like an absence', async () => {
+  await desk.start();
+  desk.focus('Notes');
+  await desk.work(6);
+  for (const hours of [12, -12]) {
+    desk.clock.set(desk.clock.now() + hours * ONE_HOUR_MS);
+    await desk.work(6);
+  }
+  await desk.work(5 * 60);
+  await desk.browse('https://docs.example.com/plan', 30);
+  await desk.wait(30);
+  expect(desk.rows().map(([title, , activeSec]) => [title, Math.round(activeSec / 60)])).toContainEqual([
+    'plan',
+    30,
+  ]);
+});
+
 it.each([
   ['a weekend', 64, false],
   ['a leave of eight weeks', 55 * 24, false],

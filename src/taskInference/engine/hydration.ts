@@ -14,7 +14,7 @@ import { type Engine, emptyTail, localDate, log, signedInUserId, type TimelineRo
 import { finalizeOpenSpan } from './finalize.ts';
 import { forgetPerson } from './forget.ts';
 import { maybeIdleGapWipe, noteActivityForGap } from './idleGap.ts';
-import { noteVisitsAhead } from './openSpan.ts';
+import { noteSetClock } from './openSpan.ts';
 import type { LedgerSpan } from './span.ts';
 import { partAfterWatermark } from './tail.ts';
 import { TAIL_HYDRATION_BOUND_MS } from './watermark.ts';
@@ -48,7 +48,7 @@ export function ensureSurfaceMap(engine: Engine, userId: string | null): void {
 /** Rebuilds what is not settled yet from the stores: at start, after a pause, after a change of account. */
 function hydrateTailState(engine: Engine, userId: string): void {
   const now = engine.now();
-  noteVisitsAhead(engine);
+  noteSetClock(engine);
   const stored = engine.taskEventStore.setBackWatermark(userId, now);
   engine.isStoreUnread = !stored.success;
   engine.watermarkMs = (stored?.success ? stored.watermarkMs : null) ?? seedWatermark(engine, userId, now);

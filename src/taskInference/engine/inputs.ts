@@ -25,7 +25,7 @@ import {
   closeOutgoingSpan,
   closeSpanTrimmed,
   ingestWebSpan,
-  noteVisitsAhead,
+  noteSetClock,
   piecesInFront,
   settleDoubtfulVisits,
   spanEntryId,
@@ -152,7 +152,7 @@ export function onNativeIdleBreak(engine: Engine, trim: TrimInfo): void {
 /** No span may hold times of two different clocks. */
 export function onClockJump(engine: Engine): void {
   if (takesInput(engine)) void finalizeOpenSpan(engine);
-  noteVisitsAhead(engine);
+  noteSetClock(engine);
 }
 
 /** The computer sleeps or its screen is locked. */
