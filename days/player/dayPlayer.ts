@@ -197,6 +197,7 @@ export class DayPlayer {
     if (playing !== undefined) this.#giveOnlyTo(playing, 'audible');
     if (event.backend !== undefined) this.network.isBackendReachable = event.backend;
     if (event.clock !== undefined) this.#setClock(event.clock);
+    if (event.zone) desktop.setTimeZone(event.zone);
     if (event.restart) {
       await this.program?.quit();
       await this.begin();
@@ -293,6 +294,11 @@ export class DayPlayer {
   }
 
   // --- time ---------------------------------------------------------------------------------------------------
+
+  /** The instant of the recording, whatever the computer's clock shows. */
+  recordedNow(): number {
+    return this.clock.now() - this.#clockErrorMs;
+  }
 
   /** Lets time pass until an instant of the recording, whatever the computer's clock shows by then. */
   async passUntil(recordedMs: number): Promise<void> {

@@ -18,6 +18,8 @@ const clockCorrection = z
   .regex(/^[+-]\d+:[0-5]\d:[0-5]\d$/, 'must be a correction, such as "+00:20:00"')
   .transform((text) => (text.startsWith('-') ? -1 : 1) * durationMs(text.slice(1)));
 
+const timeZone = z.string().refine(isTimeZone, 'must be a time zone, such as "Europe/Berlin"');
+
 /** An application by its name, or false when none is any more. */
 const applicationOrNone = z.union([z.string().min(1), z.literal(false)]);
 
@@ -105,6 +107,8 @@ const happenings = {
   backend: z.boolean(),
   /** The computer's clock is set, by this much. */
   clock: clockCorrection,
+  /** The time zone in which the computer is from then on. */
+  zone: timeZone,
   /** The mail address of whoever signs in, in place of who was there. */
   account: z.email(),
   /** What a page asks when the person does something there: the channel, then its arguments. */
@@ -138,7 +142,7 @@ const settings = z.record(z.string(), z.unknown());
 
 const recordedDay = z.object({
   platform,
-  timezone: z.string().refine(isTimeZone, 'must be a time zone, such as "Europe/Berlin"'),
+  timezone: timeZone,
   start: z.iso.datetime({ offset: true }).transform((iso) => Date.parse(iso)),
   settings: settings.default({}),
   /** By mail address, where a colleague's computer differs from the person's. */

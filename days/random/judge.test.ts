@@ -97,6 +97,26 @@ it.each([
   expect(problems.map((problem) => problem.split(':', 1)[0])).toEqual(kinds);
 });
 
+it.each([
+  { kept: 'once', timeline: [row(30, 60, 1800), row(20, 50, 1800)], kinds: [] },
+  { kept: 'in part', timeline: [row(30, 60, 1800)], kinds: ['hours lost'] },
+  {
+    kept: 'twice',
+    timeline: [row(30, 60, 1800), row(20, 50, 1800), row(50, 55, 300)],
+    kinds: ['hours doubled'],
+  },
+])(
+  'takes hours that a wrong clock showed twice as they are when they are kept $kept',
+  ({ timeline, kinds }) => {
+    const deeds = [
+      deed(0, { kind: 'place', place: numbers }),
+      deed(0, { kind: 'wrongClock', byMs: 20 * MINUTE_MS, seconds: 1800 }),
+    ].map((each, id) => ({ ...each, id }) as Deed);
+    const problems = judge({ ...plan, deeds }, scriptOf({ ...plan, deeds }), { ...right, timeline });
+    expect(problems.map((problem) => problem.split(':', 1)[0])).toEqual(kinds);
+  },
+);
+
 it('finds the few deeds that it takes to go wrong', async () => {
   const all = Array.from({ length: 100 }, (_, index) => index);
   const fails = async (kept: readonly number[]) => kept.includes(17) && kept.includes(71);

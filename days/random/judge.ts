@@ -29,6 +29,8 @@ export function judge(plan: Plan, script: Script, outcome: Outcome): string[] {
   const evening = { task: '', fromMs: plan.endMs, toMs: plan.endMs + ONE_DAY_MS, least: 0, most: Infinity };
   const attended = [...attendedTime(script), ...ACCOUNTS.map((account) => ({ ...evening, account }))];
   const short = shortVisits(outcome);
+  if (plan.deeds.some(({ kind }) => kind === 'wrongClock'))
+    return [...outcome.problems, ...wrongSums(plan, script, outcome)];
   return [
     ...outcome.problems,
     ...tornTasks(outcome),
@@ -42,6 +44,22 @@ export function judge(plan: Plan, script: Script, outcome: Outcome): string[] {
     ...(plan.isOffice ? wrongOfficeNames(script, outcome) : []),
     ...leaks(plan, script, outcome),
   ];
+}
+
+/**
+ * Where the clock was wrong, rows keep its times, and those of hours that it showed twice overlap. What was worked
+ * counts all the same, and once.
+ */
+function wrongSums({ deeds }: Plan, script: Script, { timeline }: Outcome): string[] {
+  const attended = attendedTime(script);
+  const counted = sumOf(timeline, ({ active_seconds }) => active_seconds);
+  const [least, most] = [sumOf(attended, (part) => part.least), sumOf(attended, (part) => part.most)];
+  // Each time at which work may end with a visit too short for a name.
+  const ends = 2 * deeds.filter((deed) => 'seconds' in deed).length + ACCOUNTS.length;
+  const told = `${Math.round(counted)} s counted, but ${Math.round(least)} to ${Math.round(most)} s were played`;
+  if (counted < least - ends * UNNAMED_SEC) return [`hours lost: ${told}`];
+  if (counted > most + ends * LOST_SEC) return [`hours doubled: ${told}`];
+  return [];
 }
 
 /** Only of one person: a row may reach over a few minutes in which somebody else was signed in. */

@@ -27,6 +27,10 @@ interface Deeds {
   /** Of the place's site or application; of a page also the whole browser. */
   exclusion: Lasting & { place: number; isBrowser: boolean };
   signedOut: Lasting & { next: string };
+  /** The computer is in another time zone. */
+  journey: Lasting & { zone: string };
+  /** The computer's clock is wrong, until it is set right. */
+  wrongClock: Lasting & { byMs: number };
   off: Lasting & { isKilled: boolean };
 }
 
@@ -69,9 +73,14 @@ const HOURLY: { [Each in Kind]?: { times: number; from: number; to: number } } =
   exclusion: { times: 0.4, from: 30, to: 12_000 },
   signedOut: { times: 0.2, from: 1, to: 3000 },
   off: { times: 0.5, from: 0.5, to: 4000 },
+  journey: { times: 0.1, from: 300, to: 20_000 },
+  wrongClock: { times: 0.3, from: 600, to: 12_000 },
 };
 
+const ZONES = ['Pacific/Auckland', 'Asia/Tokyo', 'Europe/London', 'America/Los_Angeles', 'Pacific/Honolulu'];
+
 const OFFICE_KINDS: readonly Kind[] = ['away', 'lock', 'call'];
+const WRONG_CLOCK_KINDS: readonly Kind[] = ['away', 'lock', 'wrongClock'];
 
 /** Back and forth between a few places, with seconds at each. */
 function inPieces(chance: Chance): Stay[] {
@@ -97,6 +106,9 @@ export function planDay(seed: number): Plan {
   const lengthSec = chance.between(3 * HOUR_SEC, 9 * HOUR_SEC);
   const platform = chance.oneOf(['darwin', 'win32'] as const);
   const isOffice = chance.is(0.3);
+  // Then little else happens: nobody could tell when it did.
+  const isClockWrong = !isOffice && chance.is(0.15);
+  const isUsual = !isOffice && !isClockWrong;
   const deeds: Omit<Deed, 'id'>[] = [];
   const add = (deed: { kind: Kind; atSec: number } & Record<string, unknown>) => {
     const { atSec, ...rest } = deed;
@@ -121,6 +133,7 @@ export function planDay(seed: number): Plan {
     (typeof HOURLY)['away'] & object,
   ][]) {
     if (isOffice && !OFFICE_KINDS.includes(kind)) continue;
+    if (isClockWrong ? !WRONG_CLOCK_KINDS.includes(kind) : kind === 'wrongClock') continue;
     /** What a person excludes is often what they have before them. */
     const placeAt = (atSec: number) => {
       const last = deeds.findLast(({ kind, atMs }) => kind === 'place' && atMs <= startMs + atSec * 1000);
@@ -131,6 +144,8 @@ export function planDay(seed: number): Plan {
       exclusion: (atSec: number) => ({ place: placeAt(atSec), isBrowser: chance.is(0.2) }),
       signedOut: () => ({ next: chance.oneOf(ACCOUNTS) }),
       off: () => ({ isKilled: chance.is(0.6) }),
+      journey: () => ({ zone: chance.oneOf(ZONES) }),
+      wrongClock: () => ({ byMs: Math.round(chance.between(-12, 12) * HOUR_SEC * 1000) }),
     }[kind as string];
     for (let atSec = 0; ; ) {
       atSec += chance.spread(0.05, 4) * (HOUR_SEC / times);
@@ -138,7 +153,7 @@ export function planDay(seed: number): Plan {
       add({ kind, atSec, seconds: chance.spread(from, to), ...about?.(atSec) });
     }
   }
-  for (let atSec = 0; !isOffice; ) {
+  for (let atSec = 0; isUsual; ) {
     atSec += chance.spread(300, 3 * HOUR_SEC);
     if (atSec > lengthSec) break;
     const been = deeds.filter(({ kind, atMs }) => kind === 'place' && atMs < startMs + atSec * 1000);

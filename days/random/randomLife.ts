@@ -86,7 +86,7 @@ async function tellWhatLeaves(): Promise<void> {
 }
 
 async function passUntil(untilMs: number): Promise<void> {
-  for (let ms = player.clock.now(); player.program && ms < untilMs; ms = player.clock.now()) {
+  for (let ms = player.recordedNow(); player.program && ms < untilMs; ms = player.recordedNow()) {
     await player.passUntil(Math.min(untilMs, ms + LOOK_EVERY_MS));
     await tellSettled();
     await tellWhatLeaves();
@@ -136,9 +136,9 @@ async function live(): Promise<void> {
     await player.happen({ focus: { app: 'Calculator' }, input: true });
     await player.ask('auth:signOut');
     await signIn(account);
-    await passUntil(player.clock.now() + COMING_BACK_MS);
+    await passUntil(player.recordedNow() + COMING_BACK_MS);
     await player.happen({ input: false });
-    await passUntil(player.clock.now() + EVENING_MS);
+    await passUntil(player.recordedNow() + EVENING_MS);
     const recorded = { fromMs: day.start, toMs: endMs, timezone: day.timezone };
     await tell({ shown: await calendarBlocks(player, recorded), account });
   }

@@ -249,6 +249,12 @@ export function scriptOf(plan: Plan): Script {
         change({ account: null });
         does({ request: ['auth:signOut'] });
         return true;
+      case 'journey':
+        does({ zone: deed.zone });
+        return true;
+      case 'wrongClock':
+        does({ clock: deed.byMs });
+        return true;
       case 'off':
         if (now.account === null || now.isAsleep) return false;
         change({ ended: deed.isKilled ? 'killed' : 'quit' });
@@ -307,6 +313,12 @@ export function scriptOf(plan: Plan): Script {
         if (!canUseProgram() || !now.isOnline) return false;
         change({ account: deed.next });
         moves.push({ atMs, signsIn: deed.next });
+        return true;
+      case 'journey':
+        does({ zone: plan.timezone });
+        return true;
+      case 'wrongClock':
+        does({ clock: -deed.byMs });
         return true;
       case 'off':
         if (!isHere(now)) return false;
