@@ -12,7 +12,7 @@ import type { PushTimes } from './pushBracket.ts';
 import type { PushEvent } from './reflog.ts';
 import type { Remote } from './remoteUrl.ts';
 import { type DiscoveryStats, discoverGitDirs, type ScanRoot, type WalkPosition } from './repoDiscovery.ts';
-import { pushesByBranch, type Reflogs, resolvePushCommits } from './repository.ts';
+import { type IsStored, pushesByBranch, type Reflogs, resolvePushCommits } from './repository.ts';
 import { SCAN_DEFAULTS } from './scanDefaults.ts';
 import { ScannedRepository } from './scannedRepository.ts';
 
@@ -144,12 +144,18 @@ export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> 
   if (!progress.walkFrom) progress.roundFrom = startedAt;
   const walk = gitDirs ? null : await discoverGitDirs({ roots, startAt: progress.walkFrom, clock });
   stats.discovery = walk?.stats ?? null;
-  const memory = { known, reflogBytes: 0 };
+  const stored = new Map(
+    options.store
+      .selectPushes(options.userId)
+      .map((push) => [keyOf(push.ref, push.head, push.pushed_at), push]),
+  );
+  const isStored: IsStored = (branch, { next, ts }) => stored.has(keyOf(scrubPath(branch), next, ts));
+  const memory = { known, isStored, reflogBytes: 0 };
   const found = walk?.gitDirs ?? gitDirs ?? [];
   const repositories = found.map((gitDir) => new ScannedRepository(gitDir, runGit, memory));
   stats.repos = repositories.length;
   // Reading the reflogs gets half of the time at most, so that git always has the other half.
-  const newPushes = await findNewPushes(scan, repositories, startedAt + budgetMs / 2);
+  const newPushes = await findNewPushes(scan, repositories, stored, startedAt + budgetMs / 2);
   await readPushes(scan, newPushes, startedAt + budgetMs);
   if (walk && !progress.startAt) {
     progress.walkFrom = walk.stoppedAt;
@@ -162,13 +168,11 @@ export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> 
 async function findNewPushes(
   scan: Scan,
   repositories: readonly ScannedRepository[],
+  stored: ReadonlyMap<string, StoredPush>,
   deadline: number,
 ): Promise<NewPush[]> {
-  const { store, userId, clock } = scan.options;
+  const { clock } = scan.options;
   const { known, progress, stats } = scan;
-  const stored = new Map(
-    store.selectPushes(userId).map((push) => [keyOf(push.ref, push.head, push.pushed_at), push]),
-  );
   const newPushes: NewPush[] = [];
   const first = Math.max(
     0,

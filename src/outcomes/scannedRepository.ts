@@ -2,7 +2,7 @@ import { TIMED_OUT } from '../utils/within.ts';
 import { type AskGit, GitUnanswered, hasShortForms, originOf, type RunGit, writtenOut } from './git.ts';
 import type { KnownRepositories } from './knownRepositories.ts';
 import { parseRemoteUrl, type Remote } from './remoteUrl.ts';
-import { type Reflogs, readReflogs, staysOnThisComputer } from './repository.ts';
+import { type IsStored, type Reflogs, readReflogs, staysOnThisComputer } from './repository.ts';
 import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
 /**
@@ -17,6 +17,7 @@ const KEPT_REFLOG_BYTES = 16 * 1024 * 1024;
 /** What the repositories of one scan have in common. */
 export interface ScanMemory {
   known: KnownRepositories;
+  isStored: IsStored;
   /** The size of the reflogs that are kept. */
   reflogBytes: number;
   /** Asked once, as each start of git may take seconds. */
@@ -42,7 +43,7 @@ export class ScannedRepository {
   /** Null when they are larger than any person's. Fails with `GitUnanswered` while something else holds one of them. */
   async reflogs(): Promise<Reflogs | null> {
     if (this.#reflogs) return this.#reflogs;
-    const reflogs = await this.#read(readReflogs);
+    const reflogs = await this.#read((gitDir) => readReflogs(gitDir, this.#memory.isStored));
     if (reflogs) this.#memory.known.addForgotten(this.gitDir, reflogs.madeHere);
     if (reflogs && this.#memory.reflogBytes + reflogs.bytesRead <= KEPT_REFLOG_BYTES) {
       this.#memory.reflogBytes += reflogs.bytesRead;
