@@ -12,6 +12,7 @@ it.each([
     'Test it  ·  [webapp] Fix it',
   ],
   ['counts the folder', [prompt('x'.repeat(800), 1, '/a')], `[a] ${'x'.repeat(496)}`],
+  ['reads a folder of any length', [prompt('Fix it', 1, 'x'.repeat(300_000))], `[${'x'.repeat(499)}`],
   ['cuts the last piece', [prompt('x'.repeat(490), 2), prompt('yyyyyyy')], `${'x'.repeat(490)}  ·  yyyyy`],
   ['ends without a separator', [prompt('x'.repeat(495), 2), prompt('y')], 'x'.repeat(495)],
   ['halves no emoji', [prompt(`${'x'.repeat(499)}😀`)], 'x'.repeat(499)],

@@ -14,7 +14,7 @@ export const WORKTREE = new RegExp(
   [
     String.raw`[\\/]\.(?:claude|gemini)[\\/]worktrees[\\/][^\\/\s]+`,
     String.raw`[\\/]?\.(?:worktrees|conductor)[\\/][^\\/\s]+`,
-    String.raw`(?<=[\\/](?:\.cursor[\\/]worktrees|\.claude-worktrees|conductor[\\/]workspaces)[\\/][^\\/]+)[\\/][^\\/\s]+`,
+    String.raw`(?=[\\/])(?<=[\\/](?:\.cursor[\\/]worktrees|\.claude-worktrees|conductor[\\/]workspaces)[\\/][^\\/]+)[\\/][^\\/\s]+`,
   ].join('|'),
 );
 
