@@ -188,6 +188,15 @@ describe('a day’s bundle', () => {
     expect(entry.title).toBe('😀'.repeat(75));
     expect(entry.places?.map(({ time }) => time)).toEqual(['11:00', '13:00', '14:00', '15:00']);
   });
+
+  it.each([
+    '/Users/Ada L/.claude/projects/-Users-Ada-L-webapp/5f1c.jsonl',
+    'C:\\Users\\Ada L\\.codex\\5f1c.jsonl',
+  ])('tells conversations with a coding agent apart without the path to %s', (transcript) => {
+    const places = [{ surface_identity: `app:Terminal#agent:${transcript}` }];
+    const [entry] = sanitizeDone([{ kind: 'done', title: 'Shipped', places }]);
+    expect(entry.places).toMatchObject([{ surface_identity: 'app:Terminal#agent:5f1c.jsonl' }]);
+  });
 });
 
 describe('a bundle from another computer', async () => {

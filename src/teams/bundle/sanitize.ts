@@ -1,5 +1,5 @@
 /** Limits every field of a bundle that `fitToBudget` never trims. */
-import { isRecord, listOf, recordsOf } from '@workmosaic/shared';
+import { isRecord, listOf, recordsOf, textOf } from '@workmosaic/shared';
 import type { BlockTicket, BundleDoneEntry, BundlePlace, BundleTicket } from '../../bridge/channels/teams.ts';
 import type { StretchGroup } from '../../bridge/storeRows.ts';
 import { byText } from '../../utils/byText.ts';
@@ -106,7 +106,8 @@ function pushPlace(item: Record<string, unknown>): BundlePlace | null {
 }
 
 function surfacePlace(item: Record<string, unknown>): BundlePlace | null {
-  const identity = capped(item.surface_identity, URL_BYTES);
+  // A conversation with a coding agent is known by its transcript's path, which begins with the home folder.
+  const identity = capped(textOf(item.surface_identity).replace(/#agent:.*[\\/]/s, '#agent:'), URL_BYTES);
   if (!identity) return null;
   return {
     kind: item.kind === 'meeting' ? 'meeting' : 'work',
