@@ -234,6 +234,13 @@ it.each([
   expect(scrubLines(lines, last, lines.length, leadOf)).toEqual(scrubbed.slice(last));
 });
 
+it('scrubs only the ends of an endless line, and leaves no half of a secret there', () => {
+  const endless = `中${' '.repeat(3980)}ghp_${'a1B2'.repeat(9)}${'word '.repeat(60_000)}Password:`;
+  const [line, next] = scrubLines([endless, 'hunter2 ok']);
+  expect([line.length < 10_000, line.trim()[0], next]).toEqual([true, '中', `${X} ok`]);
+  expect(line).not.toContain('ghp');
+});
+
 it('answers anything but a text unchanged', () => {
   expect([scrub(null), scrub(7), scrub('')]).toEqual([null, 7, '']);
 });

@@ -278,6 +278,19 @@ export function scrubPath(path: string): string {
 /** How many lines may lie between a secret's name and its value, such as empty lines and labels. */
 const LINES_AROUND = 3;
 
+/** More than anybody keeps of a line. */
+const LONGEST_END = 4000;
+
+/**
+ * A line that can be scrubbed in no time. Its end still tells what the next line is, and at the cut no half of a secret
+ * is left.
+ */
+export function withoutMiddle(line: string): string {
+  if (line.length <= 2 * LONGEST_END) return line;
+  const [start, end] = [line.slice(0, LONGEST_END), line.slice(-LONGEST_END)];
+  return `${start.replace(/(?<![!-~])[!-~]+$/, '')}… ${end.replace(/^[!-~]+/, '')}`;
+}
+
 /**
  * The lines from one index to another, without the secrets that a line alone doesn't show: a value whose name stands
  * on the line before, the end of a key block. `leadOf` tells what stands in front of a line's own text, as a sender
@@ -292,7 +305,7 @@ export function scrubLines(
   const first = Math.max(0, from - LINES_AROUND);
   const around = lines.slice(first, to + LINES_AROUND).map((line) => {
     const lead = leadOf(line) ?? '';
-    return { lead, body: line.slice(lead.length) };
+    return { lead, body: withoutMiddle(line.slice(lead.length)) };
   });
   const markEachLine: Mark = (secret) => secret.replace(/\S(?:.*\S)?/g, REDACTED);
   const rest = redact(around.map(({ body }) => body).join('\n'), markEachLine).split('\n');

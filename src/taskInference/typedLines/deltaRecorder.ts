@@ -3,7 +3,7 @@ import { cutText, messageOf } from '@workmosaic/shared';
 import { LineWriter } from '../../storage/index.ts';
 import { authorOf } from '../appText/extractResult.ts';
 import { putNewest } from '../putNewest.ts';
-import { scrubLines } from '../textScrub.ts';
+import { scrubLines, withoutMiddle } from '../textScrub.ts';
 import type { DeltaRow, ReadCause, ReadLine } from './deltaRow.ts';
 import { type Baseline, type Delta, diffView } from './viewDiff.ts';
 
@@ -221,7 +221,7 @@ export class DeltaRecorder {
   }
 
   #tidy(text: string): string {
-    return cutText(this.#options.clean(text), LINE_MAX_CHARS);
+    return cutText(this.#options.clean(withoutMiddle(text)), LINE_MAX_CHARS);
   }
 
   #tidyOrNull(value: unknown): string | null {
