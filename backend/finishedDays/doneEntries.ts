@@ -131,14 +131,22 @@ function clickEntry(subject: string, click: Item, hasLines: boolean): DoneEntry[
   return entryOf('done', `${past}${rest.trim() ? `${rest.trimEnd()}:` : ''} ${subject}`, [click]);
 }
 
-/** The pushes that were made for the thread: those given to it, or else those whose commits share words with it. */
+/**
+ * The pushes that were made for the thread: those given to it, or else those whose commits share words with it or whose
+ * repository an agent was asked in. "Continue." tells nothing more.
+ */
 function pushEntries(lines: readonly string[], items: readonly Item[]): DoneEntry[] {
+  const prompted = items.filter(({ place }) => isCodingApp(placeOf(place).source));
+  const prompts = prompted.map(({ id }) => id);
   const threadStems = stemsOf([lines[0], ...items.map(({ text }) => text)].join(' '));
-  const prompts = items.filter(({ place }) => isCodingApp(placeOf(place).source)).map(({ id }) => id);
+  const projects = new Set(prompted.flatMap(({ place }) => place.toLowerCase().split(/[^\w.-]+/)));
+  const isOfThread = (repo: string, subjects: string) =>
+    [...stemsOf(subjects)].some((stem) => threadStems.has(stem)) ||
+    projects.has(repo.split('/').at(-1)!.toLowerCase());
   const areGivenToThread = lines.includes('Pushes from this thread:');
   return lines.flatMap((line): DoneEntry[] => {
     const [, id, repo, subjects] = PUSH.exec(line) ?? [];
-    if (!id || !(areGivenToThread || [...stemsOf(subjects)].some((stem) => threadStems.has(stem)))) return [];
+    if (!id || !(areGivenToThread || isOfThread(repo, subjects))) return [];
     const [first, ...later] = subjects.split('"; "').reverse();
     const more = later.length > 0 ? ` and ${pluralize(later.length, 'more commit')}` : '';
     return [{ kind: 'done', title: `Pushed “${first}”${more} to ${repo}`, evidence: [id, ...prompts] }];

@@ -21,6 +21,8 @@ it('reads what got done from a thread’s text', () => {
     'E1 progress: Wrote notes in “Ideas”',
     'P1,L4 done: Pushed “Rotate tokens” and 1 more commit to acme/web',
   ]);
+  const goesOn = input.replace(/Thread.*|Rotate the tokens. Test it/g, 'Continue.');
+  expect(doneEntriesOf(goesOn)?.at(-1)?.evidence).toEqual(['P1', 'L4']);
   expect(doneEntriesOf('Thread: Nothing')).toBeNull();
 });
 
