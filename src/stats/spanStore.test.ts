@@ -152,7 +152,9 @@ describe('after a year', () => {
   const lineOf = (record: object) => `${JSON.stringify(record)}\n`;
 
   beforeEach(() => {
-    for (let day = 0; day < 250; day++) {
+    for (let recorded = 0; recorded < 250; recorded++) {
+      // For three days, the computer’s clock was months behind.
+      const day = recorded >= 124 && recorded < 127 ? recorded - 200 : recorded;
       appendFileSync(store.filePath, spansOfDay(day).map(lineOf).join(''));
       const threads = spansOfDay(day).map(({ span_id }) => ({ span_id, session_id: `s${span_id}`, ts: 1 }));
       appendFileSync(store.attrFilePath, threads.map(lineOf).join(''));

@@ -344,17 +344,16 @@ export class SpanStore {
   async #readOlder(fromMs: number, toMs: number): Promise<void> {
     if (this.#older.some((older) => older.fromMs <= fromMs && toMs <= older.toMs)) return;
     const spans: Span[] = [];
-    // A visit may be reported long after it ended.
-    const within = { fromMs: fromMs - ONE_DAY_MS, toMs: toMs + KEPT_MS, timeOf: endOf };
-    const only = daysPattern(fromMs, toMs);
-    for await (const { events } of tailEventBatches(this.filePath, { only, within })) {
+    const wholeFile = { capBytes: Number.POSITIVE_INFINITY };
+    // Looked for everywhere: a visit may be reported late, or come from hours in which the clock was wrong.
+    const anyOf = datesIn(fromMs, toMs);
+    for await (const { events } of tailEventBatches(this.filePath, { ...wholeFile, anyOf })) {
       spans.push(...(events as unknown as Span[]).filter((span) => overlaps(span, fromMs, toMs)));
     }
     const ids = new Set(spans.map(({ span_id }) => span_id));
     const found = new Map<string, string>();
-    const ofThese = { test: (line: string) => ids.has(/"span_id":"([^"]+)/.exec(line)?.[1] ?? '') };
-    const wholeFile = { capBytes: Number.POSITIVE_INFINITY, only: ofThese };
-    for await (const { events } of tailEventBatches(this.attrFilePath, wholeFile)) {
+    const only = { test: (line: string) => ids.has(/"span_id":"([^"]+)/.exec(line)?.[1] ?? '') };
+    for await (const { events } of tailEventBatches(this.attrFilePath, { ...wholeFile, only })) {
       for (const { span_id, session_id } of events as unknown as Attribution[]) {
         if (session_id) found.set(span_id, String(session_id));
       }
@@ -422,11 +421,11 @@ const endOf = (span: Partial<Span>): number => span.last_active_at ?? span.first
 const overlaps = (span: Span, fromMs: number, toMs: number) =>
   (span.last_active_at ?? 0) >= fromMs && (span.first_opened_at ?? 0) <= toMs;
 
-/** Matches the lines of the days that a window touches, whatever the time zone: most needn't be parsed then. */
-function daysPattern(fromMs: number, toMs: number): RegExp {
+/** What the lines of a window's visits hold, whatever the time zone: one of these texts. */
+function datesIn(fromMs: number, toMs: number): string[] {
   const dayOf = (ms: number) => new Date(ms).toISOString().slice(0, 10);
   const days = dayKeysBetween(dayOf(fromMs - 2 * ONE_DAY_MS), dayOf(toMs + ONE_DAY_MS));
-  return new RegExp(`"local_date":"(?:${days.join('|')})"`);
+  return days.map((day) => `"local_date":"${day}"`);
 }
 
 function reportLoss(kind: 'span' | 'attribution', what: string, error: unknown): void {

@@ -19,13 +19,6 @@ export interface TailEventsOptions extends TailLinesOptions {
 
 export type JsonlRecord = Record<string, unknown>;
 
-/** A stretch of time, of a file whose records follow each other in time, but for a few. */
-export interface RecordedStretch {
-  fromMs: number;
-  toMs: number;
-  timeOf(record: JsonlRecord): unknown;
-}
-
 export interface TailEvents {
   /** Oldest first. */
   events: JsonlRecord[];
@@ -83,8 +76,8 @@ export async function readTailEventsAsync(
 /**
  * A file's last records in batches, oldest first, with a turn of the event loop before each: for tails whose parsing
  * in one go would hold up the process. Unlike the other readers it fails when the file cannot be read. With
- * `only`, lines that don't match it are not even parsed; with `within`, only that part of the file is read, and a
- * little around it.
+ * `only`, lines that don't match it are not even parsed. With `anyOf`, batches that hold none of its texts are left out,
+ * which takes a tenth of the time.
  */
 export async function* tailEventBatches(
   filePath: string,
@@ -92,18 +85,14 @@ export async function* tailEventBatches(
     capBytes = JSONL_READ_CAP_BYTES,
     sinceTs,
     only,
-    within,
-  }: TailEventsOptions & { only?: Pick<RegExp, 'test'>; within?: RecordedStretch } = {},
+    anyOf,
+  }: TailEventsOptions & { only?: Pick<RegExp, 'test'>; anyOf?: readonly string[] } = {},
 ): AsyncGenerator<TailEvents> {
   const file = await open(filePath, 'r');
   try {
-    let { size } = await file.stat();
+    const { size } = await file.stat();
     const bytes = sinceTs === undefined ? capBytes : await bytesSince(file, size, capBytes, sinceTs);
     let position = Math.max(0, size - bytes);
-    if (within) {
-      position = await placeOf(file, size, within.fromMs, within.timeOf);
-      size = Math.min(size, (await placeOf(file, size, within.toMs, within.timeOf)) + 2 * BATCH_BYTES);
-    }
     let startsInsideLine = position > 0;
     let unfinished = Buffer.alloc(0);
     while (position < size) {
@@ -114,8 +103,11 @@ export async function* tailEventBatches(
       const end = position < size ? read.lastIndexOf(0x0a) + 1 : read.length;
       unfinished = read.subarray(end);
       if (end === 0) continue;
-      const lines = completeLines(read.subarray(0, end), startsInsideLine);
-      yield parseEvents(only ? lines.filter((line) => only.test(line)) : lines, sinceTs);
+      const batch = read.subarray(0, end);
+      if (!anyOf || anyOf.some((text) => batch.includes(text))) {
+        const lines = completeLines(batch, startsInsideLine);
+        yield parseEvents(only ? lines.filter((line) => only.test(line)) : lines, sinceTs);
+      }
       startsInsideLine = false;
     }
   } finally {
@@ -141,25 +133,6 @@ async function bytesSince(
     if (ts !== null && ts < sinceTs) return Math.min(2 * back, capBytes);
   }
   return capBytes;
-}
-
-/** Up to about this place in a file, its records are older than an instant. */
-async function placeOf(
-  file: FileHandle,
-  size: number,
-  instantMs: number,
-  timeOf: RecordedStretch['timeOf'],
-): Promise<number> {
-  const probe = Buffer.alloc(BATCH_BYTES / 4);
-  let [place, end] = [0, size];
-  while (end - place > BATCH_BYTES) {
-    const middle = Math.floor((place + end) / 2);
-    const { bytesRead } = await file.read(probe, 0, probe.length, middle);
-    const { events } = parseEvents(completeLines(probe.subarray(0, bytesRead), true).slice(0, 1), undefined);
-    if (Number(events[0] && timeOf(events[0])) < instantMs) place = middle;
-    else end = middle;
-  }
-  return place;
 }
 
 /** The time of the newest record near the end of the file, or null when none there carries one. */
