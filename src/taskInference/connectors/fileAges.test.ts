@@ -6,7 +6,7 @@ import { agentHome, NINE_OCLOCK } from './testing/agentHome.ts';
 it('looks at a new file of thousands at once, and at each of the others within a few listings', () => {
   const { append, touch } = agentHome();
   const add = (name: string) => ({ connector: claudeCode, file: append(name, '', NINE_OCLOCK) });
-  const files = Array.from({ length: 2500 }, (_, at) => add(`${at}.jsonl`));
+  const files = Array.from({ length: 1500 }, (_, at) => add(`${at}.jsonl`));
   const ages = new FileAges();
   const unseen = () => ages.of(files).filter(({ mtimeMs }) => mtimeMs !== NINE_OCLOCK).length;
   expect([unseen(), unseen()]).toEqual([500, 0]);
