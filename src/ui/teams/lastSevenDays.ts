@@ -9,8 +9,8 @@ export function lastSevenDaysRange(): DayRange {
 }
 
 /**
- * A team's blocks of the last seven days, also day by day, with today's last. Each member has a calendar of their own: some are in tomorrow
- * already, others still in yesterday.
+ * A team's blocks of the last seven days, also day by day, with today's last. Each member has a calendar of their own:
+ * some are in tomorrow already, others still in yesterday.
  */
 export async function readLastSevenDays(teamId: string | undefined) {
   const { fromDate, toDate } = lastSevenDaysRange();
