@@ -47,12 +47,20 @@ export interface DayPlayerOptions {
 }
 
 interface RunningVisit extends Visit {
+  /** As the clock showed it then: an extension doesn't learn that it was set. */
   startMs: number;
+  /** The same instant of the recording. */
+  begunMs: number;
   /** When it ends if nothing cuts it short. */
   endsMs: number;
   /** For how long the person has typed or clicked, and when they last did. */
   inputMs: number;
   lastInputMs: number;
+}
+
+interface EndedVisit extends RunningVisit {
+  /** For how long a film played. */
+  playedMs: number;
 }
 
 /**
@@ -76,7 +84,7 @@ export class DayPlayer {
   /** What the browser came in front of, and gives way to once the person has left its pages. */
   #behindBrowser: DesktopApplication | null = null;
   /** Visits that ended while no program ran: the extension's socket keeps them. */
-  readonly #unreported: RunningVisit[] = [];
+  readonly #unreported: EndedVisit[] = [];
   #clockErrorMs = 0;
 
   constructor(day: Setting, options: DayPlayerOptions) {
@@ -241,10 +249,8 @@ export class DayPlayer {
   #setClock(byMs: number): void {
     this.#clockErrorMs += byMs;
     this.clock.set(this.clock.now() + byMs);
-    if (!this.#visit) return;
-    this.#visit.startMs += byMs;
-    this.#visit.lastInputMs += byMs;
-    this.#visit.endsMs += byMs;
+    this.desktop.noteSetClock(byMs);
+    if (this.#visit) this.#visit.endsMs += byMs;
   }
 
   // --- browsing -----------------------------------------------------------------------------------------------
@@ -256,7 +262,14 @@ export class DayPlayer {
     this.#behindBrowser = behind;
     const startMs = this.clock.now();
     const endsMs = startMs + visit.seconds * 1000;
-    this.#visit = { ...visit, startMs, endsMs, inputMs: 0, lastInputMs: startMs };
+    this.#visit = {
+      ...visit,
+      startMs,
+      begunMs: this.recordedNow(),
+      endsMs,
+      inputMs: 0,
+      lastInputMs: startMs,
+    };
   }
 
   async #countVisit(passedMs: number): Promise<void> {
@@ -267,28 +280,32 @@ export class DayPlayer {
       visit.inputMs += passedMs;
       visit.lastInputMs = clock.now();
     }
-    if (!visit.playing || clock.now() - visit.startMs < WATCHED_PIECE_MS || clock.now() >= visit.endsMs)
-      return;
+    const lastedMs = this.recordedNow() - visit.begunMs;
+    if (!visit.playing || lastedMs < WATCHED_PIECE_MS || clock.now() >= visit.endsMs) return;
     await this.#endVisit();
-    this.#visit = { ...visit, startMs: clock.now(), inputMs: 0 };
+    this.#visit = { ...visit, startMs: clock.now(), begunMs: this.recordedNow(), inputMs: 0 };
   }
 
   async #endVisit(): Promise<void> {
     if (!this.#visit) return;
-    const { playing, lastInputMs } = this.#visit;
+    const { playing, lastInputMs, begunMs } = this.#visit;
     // Without a film, the visit ends with the person's presence.
-    const ended = { ...this.#visit, endsMs: playing ? this.clock.now() : lastInputMs };
+    const ended = {
+      ...this.#visit,
+      endsMs: playing ? this.clock.now() : lastInputMs,
+      playedMs: playing ? this.recordedNow() - begunMs : 0,
+    };
     this.#visit = null;
     this.#unreported.push(ended);
     if (this.program && !this.program.isWaitingForFile()) await this.#reportMissed();
   }
 
-  async #report({ endsMs: endMs, ...visit }: RunningVisit): Promise<void> {
+  async #report({ endsMs: endMs, ...visit }: EndedVisit): Promise<void> {
     const { browser, url, title, tab, extract, startMs, inputMs } = visit;
     await this.program!.reportVisit(browser, {
       ...{ url, title, tab, extract, startMs, endMs },
       inputSeconds: inputMs / 1000,
-      mediaSeconds: visit.playing ? (endMs - startMs) / 1000 : 0,
+      mediaSeconds: visit.playedMs / 1000,
     });
     this.#options.onVisitReported?.(endMs);
   }

@@ -58,7 +58,8 @@ function wrongSums({ deeds }: Plan, script: Script, { timeline }: Outcome): stri
   const ends = 2 * deeds.filter((deed) => 'seconds' in deed).length + ACCOUNTS.length;
   const told = `${Math.round(counted)} s counted, but ${Math.round(least)} to ${Math.round(most)} s were played`;
   if (counted < least - ends * UNNAMED_SEC) return [`hours lost: ${told}`];
-  if (counted > most + ends * LOST_SEC) return [`hours doubled: ${told}`];
+  // In the evening, each comes back for a moment that may count.
+  if (counted > most + ends * LOST_SEC + ACCOUNTS.length * UNNAMED_SEC) return [`hours doubled: ${told}`];
   return [];
 }
 

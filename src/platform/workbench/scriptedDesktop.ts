@@ -264,6 +264,11 @@ export class ScriptedDesktop {
     return Math.max(0, Math.floor((this.#clock.now() - this.#lastInputMs) / 1000));
   }
 
+  /** The system's clock was set by this much. How long ago the person touched something doesn't depend on it. */
+  noteSetClock(byMs: number): void {
+    this.#lastInputMs += byMs;
+  }
+
   signal(pid: number, signal: string): void {
     this.#events.emit('signal', { pid, signal });
   }
