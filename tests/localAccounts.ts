@@ -125,7 +125,7 @@ export function createTestBackend() {
         shell: { openExternal: async () => undefined },
         windows: { all: () => [] },
         dialogs: { ask: async () => 1 },
-        getExtensionManager: () => null,
+        services: { extensionManager: undefined },
         openUrlInBrowser: async () => ({ ok: true }),
         now: clock.now,
         timers: clock,

@@ -120,8 +120,7 @@ export function createTeamComputers() {
         decrypt: (bytes: Uint8Array) => state.keychain.decrypt(bytes),
       },
       disconnectAiClient: () => undefined,
-      getTaskEventStore: () => timeline,
-      getWorkItems: () => null,
+      services: { taskEventStore: timeline, workItems: undefined },
       sendable: new Sendable(() => state.settings, 'win32'),
     };
     const start = () =>
@@ -152,9 +151,14 @@ export function createTeamComputers() {
       ...shared,
       now,
       restartTeamLoops,
-      getAuthManager: () => authManager,
-      getSettingsManager: () => ({ getSettings: () => state.settings }),
-      getTeamLoops: () => loops,
+      services: {
+        ...shared.services,
+        authManager,
+        settingsManager: { getSettings: () => state.settings },
+        get teamLoops() {
+          return loops;
+        },
+      },
     });
     onTestFinished(() => {
       world.meet = () => undefined;

@@ -128,8 +128,7 @@ export function openTeam() {
     closers.push(() => timeline.close());
     const start = () =>
       new BundlePusher({
-        getTaskEventStore: () => timeline,
-        getWorkItems: () => null,
+        services: { taskEventStore: timeline, workItems: undefined },
         sendable: new Sendable(() => ({}), 'win32'),
         getUser: () => person,
         getTimezone: () => person.zone,

@@ -144,13 +144,15 @@ export const monthExport = () =>
     registerTaskExportHandlers(platform.channels, {
       platform,
       now: () => TODAY_MS,
-      getTaskEventStore: () => store,
+      services: {
+        taskEventStore: store,
+        authManager: { getSession: () => ({ user: { id: 'ada' } }) },
+        settingsManager: { getSettings: () => ({ timezone: 'Europe/Berlin' }) },
+      },
       getSpanStore: () => null,
       getLiveBlock: () => null,
       getOpenVisit: () => null,
       getUnnamedVisit: () => null,
-      getAuthManager: () => ({ getSession: () => ({ user: { id: 'ada' } }) }),
-      getSettingsManager: () => ({ getSettings: () => ({ timezone: 'Europe/Berlin' }) }),
       getMainWindow: () => null,
     });
     const times: number[] = [];

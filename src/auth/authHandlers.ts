@@ -2,15 +2,15 @@ import { z } from 'zod';
 import type { AccountSession, AuthChannels, SignInResult } from '../bridge/channels/auth.ts';
 import { type Fault, type Handlers, registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
+import type { Slots } from '../utils/slots.ts';
 import type { AuthManager } from './authManager.ts';
 
-type Maybe<Service> = Service | null | undefined;
-
-/** Each getter is asked at the moment of a request and answers nothing while its service is absent. */
 export interface AuthHandlerDeps {
-  getAuthManager(): Maybe<AuthManager>;
-  getSettingsManager(): Maybe<{ account: { whenTransitionSettled(): Promise<void> } }>;
-  getLocalServer(): Maybe<{ getPrimaryExtensionBrowser(): string | null }>;
+  services: Slots<{
+    authManager: AuthManager;
+    settingsManager: { account: { whenTransitionSettled(): Promise<void> } };
+    localServer: { getPrimaryExtensionBrowser(): string | null };
+  }>;
 }
 
 type AccountChannels = Omit<AuthChannels, 'sync:hasConnectedClients' | 'command:dispatch'>;
@@ -19,15 +19,13 @@ const UNAVAILABLE: SignInResult = { success: false, error: 'Authentication syste
 
 const refuse = ({ message }: Fault): SignInResult => ({ success: false, error: message });
 
-export function registerAuthHandlers(registry: ChannelRegistry, deps: AuthHandlerDeps) {
-  const { getAuthManager } = deps;
-
+export function registerAuthHandlers(registry: ChannelRegistry, { services }: AuthHandlerDeps) {
   /** Answers a sign-in once the settings are the new person's, so that the page may change them at once. */
   const settled = async (signIn: (auth: AuthManager) => Promise<SignInResult>): Promise<SignInResult> => {
-    const auth = getAuthManager();
+    const auth = services.authManager;
     if (!auth) return UNAVAILABLE;
     const result = await signIn(auth);
-    if (result.success && result.session) await deps.getSettingsManager()?.account.whenTransitionSettled();
+    if (result.success && result.session) await services.settingsManager?.account.whenTransitionSettled();
     return result;
   };
 
@@ -48,38 +46,38 @@ export function registerAuthHandlers(registry: ChannelRegistry, deps: AuthHandle
       handle: (_sender, email, code, type) => settled((auth) => auth.verifyEmailOtp(email, code, type)),
     },
     'auth:signInWithGoogle': () => {
-      const openInBrowser = deps.getLocalServer()?.getPrimaryExtensionBrowser() ?? null;
+      const openInBrowser = services.localServer?.getPrimaryExtensionBrowser() ?? null;
       return settled((auth) => auth.signInWithGoogle({ openInBrowser }));
     },
     'auth:sendEmailOtp': {
       args: [z.string()],
       refuse,
-      handle: async (_sender, email) => (await getAuthManager()?.sendEmailOtp(email)) ?? UNAVAILABLE,
+      handle: async (_sender, email) => (await services.authManager?.sendEmailOtp(email)) ?? UNAVAILABLE,
     },
     'auth:resendSignupConfirmation': {
       args: [z.string()],
       refuse,
       handle: async (_sender, email) =>
-        (await getAuthManager()?.resendSignupConfirmation(email)) ?? UNAVAILABLE,
+        (await services.authManager?.resendSignupConfirmation(email)) ?? UNAVAILABLE,
     },
     'auth:cancelGoogleSignIn': () => {
-      getAuthManager()?.giveUpSignIns();
+      services.authManager?.giveUpSignIns();
       return { success: true };
     },
     'auth:signOut': async () => {
-      const auth = getAuthManager();
+      const auth = services.authManager;
       await auth?.signOut();
       return Boolean(auth);
     },
     'auth:getSession': async (): Promise<AccountSession | null> => {
-      const auth = getAuthManager();
+      const auth = services.authManager;
       await auth?.ensureValidToken();
       return auth?.getSession() ?? null;
     },
-    'auth:isAuthenticated': () => getAuthManager()?.isAuthenticated() ?? false,
-    'auth:isSessionDead': () => getAuthManager()?.isSessionDead() ?? false,
-    'auth:getSessionDeadInfo': () => getAuthManager()?.getSessionDeadInfo() ?? null,
-    'auth:getCurrentUser': () => getAuthManager()?.getCurrentUser() ?? null,
+    'auth:isAuthenticated': () => services.authManager?.isAuthenticated() ?? false,
+    'auth:isSessionDead': () => services.authManager?.isSessionDead() ?? false,
+    'auth:getSessionDeadInfo': () => services.authManager?.getSessionDeadInfo() ?? null,
+    'auth:getCurrentUser': () => services.authManager?.getCurrentUser() ?? null,
   };
   return registerHandlers(registry, handlers);
 }
@@ -87,9 +85,9 @@ export function registerAuthHandlers(registry: ChannelRegistry, deps: AuthHandle
 /** Tells the pages whether any browser extension is connected. */
 export function registerSyncHandlers(
   registry: ChannelRegistry,
-  { getLocalServer }: { getLocalServer(): Maybe<{ connectedClients: { readonly size: number } }> },
+  { services }: { services: Slots<{ localServer: { connectedClients: { readonly size: number } } }> },
 ) {
   return registerHandlers(registry, {
-    'sync:hasConnectedClients': () => (getLocalServer()?.connectedClients.size ?? 0) > 0,
+    'sync:hasConnectedClients': () => (services.localServer?.connectedClients.size ?? 0) > 0,
   });
 }

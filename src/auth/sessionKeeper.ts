@@ -10,6 +10,7 @@ import type { AccountSession, AccountUser, SessionDeadInfo } from '../bridge/cha
 import { appConfig } from '../utils/appConfig.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { sendWithToken } from '../utils/sendWithToken.ts';
+import type { Slots } from '../utils/slots.ts';
 import { UnreadableFile } from '../utils/storedFile.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 import { within } from '../utils/within.ts';
@@ -49,8 +50,7 @@ export type SignInOrder = number;
 export interface SessionKeeperNeeds {
   userDataDir: string;
   getDeviceId(): string | null;
-  /** Asked after each sign-in; answers nothing until the browser-extension link exists. */
-  getExtensionManager(): { fetchExtensions(): Promise<unknown> } | null | undefined;
+  services: Slots<{ extensionManager: { fetchExtensions(): Promise<unknown> } }>;
   now?: () => number;
   timers?: Timers;
 }
@@ -175,7 +175,7 @@ export class SessionKeeper {
 
   async fetchExtensionsAfterLogin(): Promise<void> {
     try {
-      await this.needs.getExtensionManager()?.fetchExtensions();
+      await this.needs.services.extensionManager?.fetchExtensions();
     } catch (error) {
       console.error('[AUTH] Could not fetch the list of extensions:', messageOf(error));
     }

@@ -7,6 +7,8 @@ import type { LocalServer } from '../localServer/index.ts';
 import type { AppHost, AppWindow, ChannelRegistry, NoticeOptions } from '../platform/platform.ts';
 import { type AppIcons, findRunningApp, type InstalledApps, type RunningApps } from '../sensing/index.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
+import type { Slots } from '../utils/slots.ts';
+import type { AnalyticsManager } from './analyticsManager.ts';
 import type { AppKiller } from './appKiller.ts';
 import { stillOpenNotice } from './enforcement.ts';
 
@@ -16,14 +18,16 @@ const LONGEST_BREAK_MINUTES = 24 * 60;
 interface Deps {
   app: Pick<AppHost, 'os'>;
   now(): number;
-  getSettingsManager(): DesktopSettingsManager | null;
-  getClassifier(): DistractionClassifier | null;
-  getLocalServer(): LocalServer | null;
-  getRunningApps(): RunningApps | null;
-  getInstalledApps(): InstalledApps | null;
-  getAppKiller(): AppKiller | null;
-  getAppIcons(): Pick<AppIcons, 'openApp'> | null;
-  getAppDistractionCount(appName: string): number;
+  services: Slots<{
+    settingsManager: DesktopSettingsManager;
+    classifier: DistractionClassifier;
+    localServer: LocalServer;
+    runningApps: RunningApps;
+    installedApps: InstalledApps;
+    appKiller: AppKiller;
+    appIcons: Pick<AppIcons, 'openApp'>;
+    analyticsManager: AnalyticsManager;
+  }>;
   getMainWindow(): AppWindow | null;
   getBlockerWindow(): AppWindow | null;
   createBlockerWindow(classification: BlockerClassification): unknown;
@@ -58,7 +62,7 @@ export function registerBlockerHandlers(registry: ChannelRegistry, deps: Deps) {
     'blocker:killApp': { ...application, handle: (_, pid, appName) => closeApplication(deps, pid, appName) },
     'blocker:forceKillApp': {
       ...application,
-      handle: async (_, pid, appName) => (await deps.getAppKiller()?.killAppForce(pid, appName)) ?? false,
+      handle: async (_, pid, appName) => (await deps.services.appKiller?.killAppForce(pid, appName)) ?? false,
     },
     'blocker:takeBreak': {
       args: [z.number().positive().max(LONGEST_BREAK_MINUTES).optional()],
@@ -80,9 +84,9 @@ export function registerBlockerHandlers(registry: ChannelRegistry, deps: Deps) {
 
 /** The system's list leaves out applications without a place in the Dock, which can be distractions all the same. */
 async function listRunningApps(deps: Deps, triggeringAppName?: string): Promise<RunningApplication[]> {
-  const runningApps = deps.getRunningApps();
+  const { runningApps, analyticsManager } = deps.services;
   if (!runningApps) return [];
-  const getDistractionCount = deps.getAppDistractionCount;
+  const getDistractionCount = (appName: string) => analyticsManager?.getAppDistractionCount(appName) ?? 0;
   const listed = await runningApps.getRunningApplicationsWithStats({ getDistractionCount });
   if (!triggeringAppName) return listed;
   const triggering = findRunningApp(listed, triggeringAppName);
@@ -95,20 +99,20 @@ async function listRunningApps(deps: Deps, triggeringAppName?: string): Promise<
 
 /** The blocker goes at once, and stays away for a while: it would hide a question about unsaved work. */
 async function closeApplication(deps: Deps, pid: number | null, appName: string): Promise<boolean> {
-  deps.getClassifier()?.giveTimeToClose(appName);
+  deps.services.classifier?.giveTimeToClose(appName);
   deps.removeBlockerWindow();
-  const isAsked = (await deps.getAppKiller()?.killAppGraceful(pid, appName)) ?? false;
+  const isAsked = (await deps.services.appKiller?.killAppGraceful(pid, appName)) ?? false;
   if (!isAsked) {
-    const name = (await deps.getInstalledApps()?.commonNameOf(appName)) ?? appName;
+    const name = (await deps.services.installedApps?.commonNameOf(appName)) ?? appName;
     deps.notifications.showCriticalOSNotification(stillOpenNotice(name));
   }
   return isAsked;
 }
 
 async function takeBreak(deps: Deps, duration = DEFAULT_BREAK_MINUTES): Promise<boolean> {
-  const settingsManager = deps.getSettingsManager();
+  const { settingsManager } = deps.services;
   await settingsManager?.startBreak(duration);
-  const extensions = deps.getLocalServer();
+  const extensions = deps.services.localServer;
   if (extensions?.connectedClients.size) extensions.broadcastSettingsChange();
   deps.removeBlockerWindow();
 
@@ -119,13 +123,13 @@ async function takeBreak(deps: Deps, duration = DEFAULT_BREAK_MINUTES): Promise<
 }
 
 function allowOnce(deps: Deps, appName: string) {
-  const classifier = deps.getClassifier();
+  const { classifier } = deps.services;
   if (!classifier) return { success: false, error: 'Classifier not available' };
   try {
     classifier.allowAppJustThisOnce(appName);
     deps.removeBlockerWindow();
     // Elsewhere the focus returns by itself when a window goes.
-    if (deps.app.os === 'darwin') void deps.getAppIcons()?.openApp(appName);
+    if (deps.app.os === 'darwin') void deps.services.appIcons?.openApp(appName);
     return { success: true };
   } catch (error) {
     return { success: false, error: messageOf(error) };

@@ -7,8 +7,7 @@ it('keeps what applications are judged by, and for how long', async () => {
   const { manager } = await runningManager();
   const { platform, ask } = createFakePlatform();
   registerClassifierHandlers(platform.channels, {
-    getSettingsManager: () => manager,
-    getClassifier: () => null,
+    services: { settingsManager: manager, classifier: undefined },
   });
   const levelAfter = async (channel: string, value: unknown) => {
     await ask(channel, value);

@@ -3,26 +3,25 @@ import { z } from 'zod';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
+import type { Slots } from '../utils/slots.ts';
 import type { DistractionClassifier } from './distractionClassifier.ts';
 import { cacheMinutes } from './textClassifier.ts';
 
 const LONGEST_CACHE_MINUTES = 24 * 60;
 
 interface Deps {
-  getSettingsManager(): DesktopSettingsManager | null;
-  getClassifier(): DistractionClassifier | null;
+  services: Slots<{ settingsManager: DesktopSettingsManager; classifier: DistractionClassifier }>;
 }
 
-export function registerClassifierHandlers(registry: ChannelRegistry, deps: Deps) {
-  const { getSettingsManager } = deps;
-  const levelNow = () => aiClassificationLevel(getSettingsManager()?.settings ?? {});
+export function registerClassifierHandlers(registry: ChannelRegistry, { services }: Deps) {
+  const levelNow = () => aiClassificationLevel(services.settingsManager?.settings ?? {});
   const isEnabled = () => levelNow() !== 'off';
-  const cacheMinutesNow = () => cacheMinutes(getSettingsManager()?.settings ?? {});
+  const cacheMinutesNow = () => cacheMinutes(services.settingsManager?.settings ?? {});
   /** False while there are no settings. */
   const setLevel = (level: AiClassificationLevel) => {
-    const manager = getSettingsManager();
+    const manager = services.settingsManager;
     void manager?.update({ ai_classification_level: level, experimental_ai_enabled: level !== 'off' });
-    return manager !== null;
+    return manager !== undefined;
   };
 
   return registerHandlers(registry, {
@@ -39,7 +38,7 @@ export function registerClassifierHandlers(registry: ChannelRegistry, deps: Deps
       ai_classification_level: levelNow(),
       experimental_ai_enabled: isEnabled(),
       ai_cache_duration_minutes: cacheMinutesNow(),
-      cacheStatus: deps.getClassifier()?.cacheStatus ?? {
+      cacheStatus: services.classifier?.cacheStatus ?? {
         textClassifications: 0,
         permanentClassifications: 0,
       },
@@ -50,10 +49,7 @@ export function registerClassifierHandlers(registry: ChannelRegistry, deps: Deps
       refuse: () => false,
       handle(_, level) {
         if (!setLevel(level)) return false;
-        deps
-          .getClassifier()
-          ?.judgeAppInFront()
-          .catch(() => undefined);
+        services.classifier?.judgeAppInFront().catch(() => undefined);
         return true;
       },
     },
@@ -63,7 +59,7 @@ export function registerClassifierHandlers(registry: ChannelRegistry, deps: Deps
       refuse: cacheMinutesNow,
       handle(_, minutes) {
         const ai_cache_duration_minutes = Math.min(LONGEST_CACHE_MINUTES, Math.max(1, minutes));
-        void getSettingsManager()?.update({ ai_cache_duration_minutes });
+        void services.settingsManager?.update({ ai_cache_duration_minutes });
         return cacheMinutesNow();
       },
     },

@@ -8,18 +8,19 @@ import type {
   Unblock,
 } from '../stats/index.ts';
 import type { WriteResult } from '../storage/index.ts';
+import type { Slots } from '../utils/slots.ts';
 
-/** The services around the settings, read at the moment of use. Each is null until the start has built it. */
-export interface SurroundingServices {
-  readonly authManager: SessionSource | null;
-  readonly deviceId: { getDeviceId(): string | null } | null;
-  readonly localServer: ExtensionServer | null;
-  readonly statsCache: StatsCacheWriter | null;
-  readonly taskEventStore: TimelineStore | null;
-  readonly blockStore: UnblockLedgerStore | null;
+/** The services around the settings. */
+export type SurroundingServices = Slots<{
+  authManager: SessionSource;
+  deviceId: { getDeviceId(): string | null };
+  localServer: ExtensionServer;
+  statsCache: StatsCacheWriter;
+  taskEventStore: TimelineStore;
+  blockStore: UnblockLedgerStore;
   /** The engine forgets the account that it worked for. */
-  readonly taskInference: { reset(): void } | null;
-}
+  taskInference: { reset(): void };
+}>;
 
 export type PushTarget = Pick<AppWindow, 'push'>;
 

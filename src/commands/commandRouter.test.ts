@@ -100,17 +100,17 @@ it('refuses every command during an account switch and takes them again afterwar
 
 it('takes commands of a page, who hears of failures only', async () => {
   const { manager } = await aRouter();
-  const answersFor = (getSettingsManager: () => typeof manager | null) => {
+  const answersFor = (settingsManager?: typeof manager) => {
     const { platform, ask } = createFakePlatform();
-    registerCommandHandlers(platform.channels, { getSettingsManager });
+    registerCommandHandlers(platform.channels, { services: { settingsManager } });
     return ask('command:dispatch', { type: 'DAY_ROLLOVER' });
   };
-  expect(await answersFor(() => null)).toEqual({ ok: false, error: 'SettingsManager not initialized' });
+  expect(await answersFor()).toEqual({ ok: false, error: 'SettingsManager not initialized' });
   manager.getCommandRouter().beginTransition();
-  expect(await answersFor(() => manager)).toEqual({ ok: true });
+  expect(await answersFor(manager)).toEqual({ ok: true });
   manager.getCommandRouter().endTransition();
   vi.spyOn(manager.getCommandRouter(), 'dispatch').mockRejectedValue(new Error('The disk is full'));
-  expect(await answersFor(() => manager)).toEqual({ ok: false, error: 'The disk is full' });
+  expect(await answersFor(manager)).toEqual({ ok: false, error: 'The disk is full' });
 });
 
 describe('a block', () => {
@@ -205,7 +205,7 @@ describe('an unblock', () => {
     ]);
     manager.settings.daily_quota = 1;
     expect(router.unblocksLeft()).toBe(0);
-    services.authManager = null;
+    services.authManager = undefined;
     expect(router.unblocksLeft()).toBe(2);
   });
 

@@ -34,7 +34,7 @@ export interface DailyEmailDeps {
   };
   authManager: TokenHolder;
   userDataDir: string;
-  getTaskEventStore(): RecapStore | null;
+  getTaskEventStore(): RecapStore | undefined;
   sendable: Pick<Sendable, 'version'>;
   clock: Clock;
   callProcedure?: typeof callProcedure;

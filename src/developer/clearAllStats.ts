@@ -6,7 +6,7 @@ import { type DevDeps, localDays, SUCCESS } from './devDeps.ts';
 
 /** Deletes the person's statistics at the backend first. If that fails, nothing on this computer is touched. */
 export async function clearAllStats(deps: DevDeps, settingsManager: DesktopSettingsManager) {
-  const authManager = deps.getAuthManager();
+  const { authManager } = deps.services;
   if (!authManager) return failed('auth_manager_not_initialized');
   if (!(await authManager.ensureValidToken())) return failed('not_authenticated');
   const userId = signedInUser(authManager)?.id;
@@ -17,8 +17,8 @@ export async function clearAllStats(deps: DevDeps, settingsManager: DesktopSetti
   if (signedInUser(authManager)?.id !== userId) return failed('not_authenticated');
 
   // Rows that stayed on this computer would flow straight back into the statistics.
-  const blockStore = sessionBlockStore(deps.getBlockStore(), authManager);
-  for (const result of [deps.getTaskEventStore()?.deleteForUser(userId), blockStore?.deleteAll()]) {
+  const blockStore = sessionBlockStore(deps.services.blockStore, authManager);
+  for (const result of [deps.services.taskEventStore?.deleteForUser(userId), blockStore?.deleteAll()]) {
     if (result?.error) console.warn('[Dev] A local store was not cleared:', result.error);
   }
   await settingsManager._dispatchSettingsUpdate({
@@ -31,7 +31,7 @@ export async function clearAllStats(deps: DevDeps, settingsManager: DesktopSetti
     last_weekly_reset: 0,
     last_active_day: localDays(deps, settingsManager).today,
   });
-  deps.getStatsCache()?.clear();
+  deps.services.statsCache?.clear();
   deps.getMainWindow()?.push('stats:event', { kind: 'cleared' });
   return SUCCESS;
 }

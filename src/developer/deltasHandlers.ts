@@ -8,6 +8,7 @@ import type { AppWindow, ChannelRegistry, Platform } from '../platform/platform.
 import { type Account, signedInUser } from '../stats/index.ts';
 import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
 import { tailEventBatches } from '../utils/jsonlTail.ts';
+import type { Slots } from '../utils/slots.ts';
 import { buildZip, type ZipEntry } from './zip.ts';
 
 /** The typed lines, and the spans that they are joined to. */
@@ -17,8 +18,10 @@ export interface DeltasDeps {
   platform: Pick<Platform, 'app' | 'dialogs' | 'shell'>;
   now(): number;
   getMainWindow(): AppWindow | null;
-  getAuthManager(): Pick<Account, 'getSession'> | null;
-  getSettingsManager(): { getSettings(): Partial<Settings> } | null;
+  services: Slots<{
+    authManager: Pick<Account, 'getSession'>;
+    settingsManager: { getSettings(): Partial<Settings> };
+  }>;
 }
 
 export function registerDeltasHandlers(registry: ChannelRegistry, deps: DeltasDeps) {
@@ -34,7 +37,7 @@ export function registerDeltasHandlers(registry: ChannelRegistry, deps: DeltasDe
 /** Writes the person's ledgers into a zip file, at a place that the person chooses. */
 async function exportLedgers(deps: DeltasDeps): Promise<AnswerOf<'deltas:export'>> {
   const { app, dialogs, shell } = deps.platform;
-  const userId = signedInUser(deps.getAuthManager())?.id;
+  const userId = signedInUser(deps.services.authManager)?.id;
   const entries: ZipEntry[] = [];
   for (const name of LEDGERS) {
     const file = join(app.paths.userData, 'logs', name);
@@ -44,7 +47,7 @@ async function exportLedgers(deps: DeltasDeps): Promise<AnswerOf<'deltas:export'
   if (entries.length === 0) return { success: false, error: 'no_ledgers' };
   const today = formatDayInTz(
     new Date(deps.now()),
-    resolveTimezone(deps.getSettingsManager()?.getSettings()),
+    resolveTimezone(deps.services.settingsManager?.getSettings()),
   );
   const path = await dialogs.chooseSavePath({
     title: 'Export experiment data',

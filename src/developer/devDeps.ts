@@ -6,16 +6,19 @@ import type { AppHost, AppWindow } from '../platform/platform.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 import type { BlockStore, StatsCache, TaskEventStore } from '../stats/index.ts';
 import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
+import type { Slots } from '../utils/slots.ts';
 
 export interface DevDeps {
   app: Pick<AppHost, 'packaged'>;
   now(): number;
-  getSettingsManager(): DesktopSettingsManager | null;
-  getAuthManager(): AuthManager | null;
-  getStatsCache(): StatsCache | null;
-  getTaskEventStore(): TaskEventStore | null;
-  getBlockStore(): BlockStore | null;
-  getSetupNudges(): SetupNudges | null;
+  services: Slots<{
+    settingsManager: DesktopSettingsManager;
+    authManager: AuthManager;
+    statsCache: StatsCache;
+    taskEventStore: TaskEventStore;
+    blockStore: BlockStore;
+    setupNudges: SetupNudges;
+  }>;
   getMainWindow(): AppWindow | null;
   sendDailyEmailNow(): Promise<AnswerOf<'dev:sendDailyEmailNow'>>;
 }

@@ -16,9 +16,9 @@ const SAMPLE_GAP_SEC = 900;
 const typedNumber = z.union([z.number(), z.string()]).nullish().catch(null);
 const browserName = z.string().nullish();
 
-function settingsGuard(deps: DevDeps, missing: string) {
+function settingsGuard({ services }: DevDeps, missing: string) {
   return <Answer>(act: (manager: DesktopSettingsManager) => Answer) => {
-    const manager = deps.getSettingsManager();
+    const manager = services.settingsManager;
     return manager ? act(manager) : failed(missing);
   };
 }
@@ -53,7 +53,7 @@ function registerDevelopmentHandlers(registry: ChannelRegistry, deps: DevDeps) {
     'dev:seedBrowserGap': {
       args: [browserName, typedNumber],
       handle(_sender, browser, gapSec) {
-        const nudges = deps.getSetupNudges();
+        const nudges = deps.services.setupNudges;
         if (!nudges) return failed('setup_nudges_not_initialized');
         nudges.seed(browser || SAMPLE_BROWSER, Number(gapSec) || SAMPLE_GAP_SEC);
         return SUCCESS;
@@ -63,7 +63,7 @@ function registerDevelopmentHandlers(registry: ChannelRegistry, deps: DevDeps) {
       withSettings(async (manager) => {
         // The command router also tells the pages, which would otherwise write their stale copy back.
         await manager._dispatchSettingsUpdate({ setup_nudge_state: null });
-        deps.getSetupNudges()?.reset();
+        deps.services.setupNudges?.reset();
         return SUCCESS;
       }),
     'dev:getBlocks': () =>
@@ -149,7 +149,7 @@ async function setBlocks(
   if (blocksLeft !== undefined) {
     update.blocks_left = blocksLeft;
     // The blocks left are derived from today's stored row. Without a change of that row, they would soon be reset.
-    const blockStore = sessionBlockStore(deps.getBlockStore(), deps.getAuthManager());
+    const blockStore = sessionBlockStore(deps.services.blockStore, deps.services.authManager);
     const current = manager.settings.daily_quota;
     const dailyQuota = Math.max(blocksLeft, quota ?? current);
     if (blockStore && (quota !== undefined || dailyQuota !== current)) update.daily_quota = dailyQuota;

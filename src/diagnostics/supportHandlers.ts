@@ -3,13 +3,14 @@ import { z } from 'zod';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { AppHost, ChannelRegistry } from '../platform/platform.ts';
 import { callEdgeFunction, isEmptyAnswer, type TokenHolder } from '../utils/callEdgeFunction.ts';
+import type { Slots } from '../utils/slots.ts';
 
 /** Short, because a dialog waits for the answer. */
 const HELP_TIMEOUT_MS = 15_000;
 
 export interface SupportHandlerDeps {
   platform: { app: Pick<AppHost, 'version' | 'os'> };
-  getAuthManager(): TokenHolder | null | undefined;
+  services: Slots<{ authManager: TokenHolder }>;
 }
 
 export function registerSupportHandlers(registry: ChannelRegistry, deps: SupportHandlerDeps) {
@@ -22,7 +23,8 @@ export function registerSupportHandlers(registry: ChannelRegistry, deps: Support
         const body = { ...help, appVersion: version, platform: os };
         try {
           const options = { body, timeoutMs: HELP_TIMEOUT_MS };
-          const answer = await callEdgeFunction<object>(deps.getAuthManager(), 'send-help-message', options);
+          const { authManager } = deps.services;
+          const answer = await callEdgeFunction<object>(authManager, 'send-help-message', options);
           return isEmptyAnswer(answer) ? { error: 'send_failed' } : answer;
         } catch (error) {
           return { error: messageOf(error) };

@@ -5,14 +5,17 @@ import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { type Account, signedInUser, type TaskEventStore } from '../stats/index.ts';
 import { resolveTimezone } from '../utils/dayInTz.ts';
+import type { Slots } from '../utils/slots.ts';
 import { workToList } from './pass/doneTables.ts';
 
 type DoneStore = Pick<TaskEventStore, 'selectDoneEntriesRange' | 'withHandle'>;
 
 export interface DoneHandlerDeps {
-  getTaskEventStore(): DoneStore | null;
-  getAuthManager(): Pick<Account, 'getSession'> | null;
-  getSettingsManager(): { getSettings(): Partial<Settings> | null } | null;
+  services: Slots<{
+    taskEventStore: DoneStore;
+    authManager: Pick<Account, 'getSession'>;
+    settingsManager: { getSettings(): Partial<Settings> | null };
+  }>;
   now: () => number;
 }
 
@@ -22,10 +25,10 @@ const noEntries = (): DoneDays => ({ entries: [], pending: [] });
 
 export function registerDoneHandlers(registry: ChannelRegistry, deps: DoneHandlerDeps) {
   const readDays = ({ fromDate, toDate }: DayRange): DoneDays => {
-    const store = deps.getTaskEventStore();
-    const userId = signedInUser(deps.getAuthManager())?.id;
+    const store = deps.services.taskEventStore;
+    const userId = signedInUser(deps.services.authManager)?.id;
     if (!store || !userId) return noEntries();
-    const today = dayKeyInZone(deps.now(), resolveTimezone(deps.getSettingsManager()?.getSettings()));
+    const today = dayKeyInZone(deps.now(), resolveTimezone(deps.services.settingsManager?.getSettings()));
     const toList = store.withHandle((db) => workToList(db, userId, today));
     // The page says that it can't be read, and not that nothing got done.
     if (!toList.success) throw new Error('The list of finished work could not be read');

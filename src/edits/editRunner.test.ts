@@ -32,13 +32,15 @@ function aDesk(rows: TaskEventRow[], excluded = '') {
   const { platform, ask } = createFakePlatform({ userData: timeline.userDataDir });
   registerEditsHandlers(platform.channels, {
     now: timeline.now,
-    getTaskEventStore: () => timeline.taskEventStore,
-    getAuthManager: () => timeline.authManager,
-    getUserContextStore: () => timeline.contextStore,
+    services: {
+      taskEventStore: timeline.taskEventStore,
+      authManager: timeline.authManager,
+      userContextStore: timeline.contextStore,
+      editRunner: runner,
+      settingsManager: undefined,
+      taskInference: undefined,
+    },
     getMainWindow: () => ({ push }),
-    getEditRunner: () => runner,
-    getSettingsManager: () => null,
-    getTaskInference: () => null,
   });
   const groups = () => timeline.taskEventStore.getDayEdit({ userId: 'ada', localDate })?.groups;
   return { ...timeline, call, push, runner, ask, groups };

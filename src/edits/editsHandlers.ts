@@ -3,13 +3,13 @@ import { z } from 'zod';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { type Account, signedInUser, type TaskEventStore } from '../stats/index.ts';
+import type { Slots } from '../utils/slots.ts';
 import { NAME_MAX } from './groupNames.ts';
 import { type OwnHistory, type RenameDeps, renameRows, renameStretch } from './rename.ts';
 
-export interface EditsHandlerDeps extends RenameDeps {
-  getTaskEventStore(): TaskEventStore | null;
-  getAuthManager(): Pick<Account, 'getSession'> | null;
-}
+export type EditsHandlerDeps = RenameDeps & {
+  services: Slots<{ taskEventStore: TaskEventStore; authManager: Pick<Account, 'getSession'> }>;
+};
 
 type EditsChannel = 'tasks:rename' | 'tasks:renameGroup' | 'tasks:delete' | 'edits:runNow';
 
@@ -27,7 +27,7 @@ const Stretch = z.object({
 
 export function registerEditsHandlers(registry: ChannelRegistry, deps: EditsHandlerDeps) {
   const withHistory = <Details>(edit: (history: OwnHistory) => Outcome<Details>): Outcome<Details> => {
-    const [store, user] = [deps.getTaskEventStore(), signedInUser(deps.getAuthManager())];
+    const [store, user] = [deps.services.taskEventStore, signedInUser(deps.services.authManager)];
     if (!store || !user) return failed('unavailable');
     try {
       return edit({ store, userId: user.id });
@@ -53,13 +53,13 @@ export function registerEditsHandlers(registry: ChannelRegistry, deps: EditsHand
         withHistory(({ store, userId }) => {
           const result = store.deleteUserRows({ userId, ids });
           if (!result.success) return result;
-          const router = deps.getSettingsManager()?.getCommandRouter();
+          const router = deps.services.settingsManager?.getCommandRouter();
           for (const row of result.rows) router?.noteTaskDeleted(row);
           return { success: true, changed: result.rows.length };
         }),
     },
     'edits:runNow': () => {
-      const [runner, user] = [deps.getEditRunner(), signedInUser(deps.getAuthManager())];
+      const [runner, user] = [deps.services.editRunner, signedInUser(deps.services.authManager)];
       return runner && user ? runner.run(user.id) : { ran: false, reason: 'unavailable' };
     },
   });

@@ -11,12 +11,20 @@ let desk: Desk;
 let context: UserContextStore;
 registerEditsHandlers(platform.channels, {
   now: () => desk.clock.now(),
-  getAuthManager: () => ({ getSession: () => ({ user: desk.user }) }),
-  getTaskEventStore: () => desk.store,
-  getTaskInference: () => desk.hub,
-  getUserContextStore: () => context,
-  getSettingsManager: () => ({ getCommandRouter: () => router }),
-  getEditRunner: () => null,
+  services: {
+    authManager: { getSession: () => ({ user: desk.user }) },
+    get taskEventStore() {
+      return desk.store;
+    },
+    get taskInference() {
+      return desk.hub;
+    },
+    get userContextStore() {
+      return context;
+    },
+    settingsManager: { getCommandRouter: () => router },
+    editRunner: undefined,
+  },
   getMainWindow: () => null,
 });
 

@@ -20,20 +20,21 @@ import {
   type UserContextStore,
 } from '../stats/index.ts';
 import type { PipelineHub, RenamedRows } from '../taskInference/index.ts';
+import type { Slots } from '../utils/slots.ts';
 import { renameGroup } from './dayEdit.ts';
 import type { EditRunner } from './editRunner.ts';
 import { taskOfGroup, tasksOf } from './groupNames.ts';
 
-/** Whatever follows a new name. Each getter is asked at the moment of use and answers null while its service is absent. */
+/** Whatever follows a new name. */
 export interface RenameDeps {
   now: () => number;
-  getUserContextStore(): UserContextStore | null;
-  getEditRunner(): EditRunner | null;
-  getTaskInference(): PipelineHub | null;
-  /** Hands out the command router, which tells caches and pages of a changed row. */
-  getSettingsManager(): {
-    getCommandRouter(): Pick<CommandRouter, 'noteTaskChanged' | 'noteTaskDeleted'>;
-  } | null;
+  services: Slots<{
+    userContextStore: UserContextStore;
+    editRunner: EditRunner;
+    taskInference: PipelineHub;
+    /** Hands out the command router, which tells caches and pages of a changed row. */
+    settingsManager: { getCommandRouter(): Pick<CommandRouter, 'noteTaskChanged' | 'noteTaskDeleted'> };
+  }>;
   getMainWindow(): Pick<AppWindow, 'push'> | null;
 }
 
@@ -58,16 +59,16 @@ export function renameRows(
   if (!result.success) return result;
   if (result.changed > 0) {
     const correction = correctionOf(before, title);
-    if (correction) deps.getUserContextStore()?.noteCorrection(userId, { ...correction, at: deps.now() });
+    if (correction) deps.services.userContextStore?.noteCorrection(userId, { ...correction, at: deps.now() });
     for (const [day, rows] of groupBy(before, ({ local_date }) => local_date ?? '')) {
       const ofDay = store.selectLocalDateRange({ userId, fromDate: day, toDate: day }).data;
       const renamed = renamedOn(ofDay, rows, title);
-      deps.getEditRunner()?.followRename(userId, day, renamed);
-      deps.getTaskInference()?.followRename(day, renamed);
+      deps.services.editRunner?.followRename(userId, day, renamed);
+      deps.services.taskInference?.followRename(day, renamed);
     }
   }
   // Caches and pages never read a final row again by themselves, so they are told.
-  const router = deps.getSettingsManager()?.getCommandRouter();
+  const router = deps.services.settingsManager?.getCommandRouter();
   for (const row of store.selectByIds({ userId, ids }).data) router?.noteTaskChanged(row);
   return result;
 }
@@ -108,7 +109,7 @@ export function renameStretch(
   else if (tasks.length > 0) {
     // The profile learns from what the person calls their work.
     const correction = { from: tasks[0].title, to: name, where: null, date: localDate, at: deps.now() };
-    deps.getUserContextStore()?.noteCorrection(userId, correction);
+    deps.services.userContextStore?.noteCorrection(userId, correction);
   }
   deps.getMainWindow()?.push('edits:changed');
   return { success: true };

@@ -11,7 +11,7 @@ import { registerOnboardingHandlers } from './onboardingHandlers.ts';
 import { openSafariExtensionPreferences } from './safariExtension.ts';
 
 /** The channels for extensions and onboarding, with a running local server or with no service at all. */
-function channels(server: LocalServer | null = null, now = Date.now) {
+function channels(server?: LocalServer, now = Date.now) {
   const fake = createFakePlatform();
   const home = testFolder();
   const openInstallInBrowser = vi.fn(async () => ({ success: true, method: 'browser' as const }));
@@ -22,9 +22,11 @@ function channels(server: LocalServer | null = null, now = Date.now) {
   const actions = { openInstallInBrowser, openUrlInBrowser } as unknown as BrowserActions;
   const addon = { getExtensionState: () => ({ found: true, enabled: false }) };
   const deps = {
-    getLocalServer: () => server,
-    getExtensionManager: () => null,
-    getBrowserActions: () => (server ? actions : null),
+    services: {
+      localServer: server,
+      extensionManager: undefined,
+      browserActions: server && actions,
+    },
     getMainWindow: () => null,
     now,
     platform: {

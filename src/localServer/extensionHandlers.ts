@@ -4,19 +4,19 @@ import type { ExtensionDiskStatus, ExtensionsChannels } from '../bridge/channels
 import { type Handlers, registerHandlers } from '../bridge/handlers.ts';
 import type { AppHost, ChannelRegistry, NativeAddons } from '../platform/platform.ts';
 import type { BrowserActions } from '../sensing/index.ts';
+import type { Slots } from '../utils/slots.ts';
 import { markBrowserOpenedForInstall } from './browserAttribution.ts';
 import { probeExtensionDisk } from './extensionDiskProbe.ts';
 import type { ExtensionManager } from './extensionManager.ts';
 import type { LocalServer } from './localServer.ts';
 import { getSafariExtensionState, openSafariExtensionPreferences } from './safariExtension.ts';
 
-type Maybe<Service> = Service | null | undefined;
-
-/** The getters are called at each request, and return null or undefined while their service is missing. */
 export interface ExtensionHandlerDeps {
-  getLocalServer(): Maybe<LocalServer>;
-  getExtensionManager(): Maybe<ExtensionManager>;
-  getBrowserActions(): Maybe<BrowserActions>;
+  services: Slots<{
+    localServer: LocalServer;
+    extensionManager: ExtensionManager;
+    browserActions: BrowserActions;
+  }>;
   platform: { app: Pick<AppHost, 'os' | 'env' | 'paths'>; addons: Pick<NativeAddons, 'load'> };
   /** The local server's clock, by which it later checks how old an install is. */
   now?(): number;
@@ -27,15 +27,15 @@ const NO_LINK = 'No install link provided';
 type Channels = Extract<keyof ExtensionsChannels, `extensions:${string}`>;
 
 export function registerExtensionHandlers(registry: ChannelRegistry, deps: ExtensionHandlerDeps) {
-  const { getLocalServer, getExtensionManager, getBrowserActions } = deps;
+  const { services } = deps;
   const safari = { os: deps.platform.app.os, addons: deps.platform.addons };
   const handlers: Handlers<Channels, unknown> = {
-    'extensions:fetch': async () => (await getExtensionManager()?.fetchExtensions()) ?? [],
-    'extensions:getCached': () => getExtensionManager()?.getCachedExtensions() ?? [],
-    'extensions:getConnected': () => getLocalServer()?.getConnectedExtensions() ?? [],
-    'extensions:getDetectedBrowsers': () => getExtensionManager()?.getDetectedBrowsers() ?? [],
-    'extensions:getUnclaimedBrowsers': () => getLocalServer()?.getUnclaimedBrowsers() ?? [],
-    'extensions:getInstalledBrowsers': () => getBrowserActions()?.detectInstalledBrowsers() ?? [],
+    'extensions:fetch': async () => (await services.extensionManager?.fetchExtensions()) ?? [],
+    'extensions:getCached': () => services.extensionManager?.getCachedExtensions() ?? [],
+    'extensions:getConnected': () => services.localServer?.getConnectedExtensions() ?? [],
+    'extensions:getDetectedBrowsers': () => services.extensionManager?.getDetectedBrowsers() ?? [],
+    'extensions:getUnclaimedBrowsers': () => services.localServer?.getUnclaimedBrowsers() ?? [],
+    'extensions:getInstalledBrowsers': () => services.browserActions?.detectInstalledBrowsers() ?? [],
     'extensions:openSafariPreferences': () => openSafariExtensionPreferences(safari),
     'extensions:getDiskStatus': () => diskStatus(deps),
 
@@ -47,7 +47,7 @@ export function registerExtensionHandlers(registry: ChannelRegistry, deps: Exten
         if (!installLink) return { success: false, error: NO_LINK };
         // The link comes from the backend, and the system could start a program for another kind of address.
         if (!isHttpUrl(installLink)) return { success: false, error: 'Not a web address' };
-        const actions = getBrowserActions();
+        const actions = services.browserActions;
         return actions
           ? actions.openInstallInBrowser(browser, installLink)
           : { success: false, error: 'unavailable' };

@@ -6,6 +6,7 @@ import { type Handlers, registerHandlers } from '../bridge/handlers.ts';
 import type { AppHost, AppWindow, ChannelRegistry } from '../platform/platform.ts';
 import type { BrowserActions } from '../sensing/index.ts';
 import { replaceFile } from '../utils/atomicFile.ts';
+import type { Slots } from '../utils/slots.ts';
 import { readStoredFileSync, UnreadableFile } from '../utils/storedFile.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 import type { LocalServer } from './localServer.ts';
@@ -13,13 +14,9 @@ import { raiseWindow } from './raiseWindow.ts';
 
 const FILE_NAME = 'onboarding-state.json';
 
-type Maybe<Service> = Service | null | undefined;
-
-/** The getters are called at each request, and return null or undefined while their service is missing. */
 export interface OnboardingHandlerDeps {
-  getLocalServer(): Maybe<LocalServer>;
-  getMainWindow(): Maybe<AppWindow>;
-  getBrowserActions(): Maybe<BrowserActions>;
+  services: Slots<{ localServer: LocalServer; browserActions: BrowserActions }>;
+  getMainWindow(): AppWindow | null;
   platform: { app: { paths: Pick<AppHost['paths'], 'userData'> } };
   timers?: Timers;
 }
@@ -27,7 +24,7 @@ export interface OnboardingHandlerDeps {
 type Channels = Extract<keyof ExtensionsChannels, `onboarding:${string}`>;
 
 export function registerOnboardingHandlers(registry: ChannelRegistry, deps: OnboardingHandlerDeps) {
-  const { getLocalServer, getMainWindow, getBrowserActions, timers = systemTimers } = deps;
+  const { services, getMainWindow, timers = systemTimers } = deps;
   const path = join(deps.platform.app.paths.userData, FILE_NAME);
   const handlers: Handlers<Channels, unknown> = {
     'onboarding:getFirstInstallComplete': () => readFirstInstallComplete(path),
@@ -47,12 +44,12 @@ export function registerOnboardingHandlers(registry: ChannelRegistry, deps: Onbo
     'onboarding:demo:arm': {
       args: [z.object({ patterns: z.array(z.string()).optional(), beat: z.number().optional() }).optional()],
       refuse: ({ message }) => ({ ok: false, reason: message }),
-      handle: (_sender, demo) => getLocalServer()?.armDemo(demo) ?? { ok: false, reason: 'no_server' },
+      handle: (_sender, demo) => services.localServer?.armDemo(demo) ?? { ok: false, reason: 'no_server' },
     },
     'onboarding:demo:disarm': {
       args: [z.object({ closeTab: z.boolean().optional() }).optional().catch(undefined)],
       handle: (_sender, options) => {
-        const server = getLocalServer();
+        const server = services.localServer;
         server?.disarmDemo(options);
         return { ok: Boolean(server) };
       },
@@ -60,14 +57,14 @@ export function registerOnboardingHandlers(registry: ChannelRegistry, deps: Onbo
     'onboarding:openDemoUrl': {
       args: [z.string().catch('')],
       handle: async (_sender, url) => {
-        const browser = getLocalServer()?.getPrimaryExtensionBrowser() ?? null;
+        const browser = services.localServer?.getPrimaryExtensionBrowser() ?? null;
         const transport = browser?.toLowerCase().includes('safari') ? 'http' : 'ws';
         // The address comes from the backend, and the system could start a program for another kind of address.
-        const opened = isHttpUrl(url) ? await getBrowserActions()?.openUrlInBrowser(browser, url) : null;
+        const opened = isHttpUrl(url) ? await services.browserActions?.openUrlInBrowser(browser, url) : null;
         return { success: opened?.ok ?? false, method: opened?.method ?? 'default', transport };
       },
     },
-    'onboarding:bringForward': () => ({ success: raiseWindow(getMainWindow() ?? null, timers) }),
+    'onboarding:bringForward': () => ({ success: raiseWindow(getMainWindow(), timers) }),
   };
   return registerHandlers(registry, handlers);
 }

@@ -33,10 +33,10 @@ export interface MainState {
   startTeamLoops: (() => Services['teamLoops']) | null;
 }
 
-export function createMainState(platform: Platform, services: ServiceSlots, clock: Clock): MainState {
+export function createMainState(platform: Platform, clock: Clock): MainState {
   return {
     platform,
-    services,
+    services: {} as ServiceSlots,
     clock,
     isBackgroundMode: false,
     started: Promise.resolve(),
@@ -67,5 +67,5 @@ export function removeBlockerWindow(state: MainState): void {
 /** For another person, and after a team's files were wiped: new loops know nothing of the old ones. */
 export function restartTeamLoops({ services, startTeamLoops }: MainState): void {
   services.teamLoops?.stop();
-  services.teamLoops = startTeamLoops?.() ?? null;
+  services.teamLoops = startTeamLoops?.();
 }

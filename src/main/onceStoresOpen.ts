@@ -1,4 +1,5 @@
 import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
+import type { Slots } from '../utils/slots.ts';
 
 interface Store {
   readonly isOpening: boolean;
@@ -6,10 +7,12 @@ interface Store {
 }
 
 interface StoresDeps {
-  getTaskEventStore(): Store | null;
-  getBlockStore(): Store | null;
-  /** Null until the stores are open for the first time. */
-  getStatsCache(): unknown;
+  services: Slots<{
+    taskEventStore: Store;
+    blockStore: Store;
+    /** Built once the stores are open for the first time. */
+    statsCache: unknown;
+  }>;
   /** Settles once the start is over. */
   whenStarted(): Promise<void>;
 }
@@ -24,10 +27,11 @@ export const onceStoresOpen =
     { exceptFor = [] }: { exceptFor?: readonly NoInfer<Channel>[] } = {},
   ) =>
   (registry: ChannelRegistry, deps: Deps & StoresDeps): Channel[] => {
-    const stores = () => [deps.getTaskEventStore(), deps.getBlockStore()].filter((store) => store !== null);
+    const { services } = deps;
+    const stores = () => [services.taskEventStore, services.blockStore].filter((store) => !!store);
     const answerOnceOpen = async (answer: () => unknown): Promise<unknown> => {
       // A window may be there before the stores are.
-      if (!deps.getStatsCache()) await deps.whenStarted();
+      if (!services.statsCache) await deps.whenStarted();
       await Promise.all(stores().map((store) => store.opened()));
       const [result] = await Promise.allSettled([(async () => answer())()]);
       // The request itself has met the damage.

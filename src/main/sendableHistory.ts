@@ -10,7 +10,7 @@ export function sendableHistoryOf({ services, platform }: Pick<MainState, 'servi
   );
   return {
     sendable,
-    /** Asked at the moment of use; null while there is no store. */
+    /** Asked at the moment of use, as there may be no store yet. */
     getTaskEventStore: () => services.taskEventStore && sendableTimeline(services.taskEventStore, sendable),
   };
 }

@@ -266,7 +266,7 @@ it('builds nothing more once the person has quit during the start', async () => 
   const program = startForTest(platform);
   await program.started;
   await vi.advanceTimersByTimeAsync(500);
-  expect([windows, program.state.services.taskEventStore, state.exitCode]).toEqual([[], null, 0]);
+  expect([windows, program.state.services.taskEventStore, state.exitCode]).toEqual([[], undefined, 0]);
 });
 
 it('runs on without its services when one cannot be built', async () => {

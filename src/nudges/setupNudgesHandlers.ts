@@ -6,6 +6,7 @@ import type { AppHost, AppWindow, ChannelRegistry } from '../platform/platform.t
 import { type Account, type SpanStore, signedInUser, type TaskEventStore } from '../stats/index.ts';
 import { createOcrBlindSpotProvider, supportsOcr } from '../taskInference/index.ts';
 import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
+import type { Slots } from '../utils/slots.ts';
 import { type NudgeSettings, nudgeStateOf, patchNudgeState } from './nudgeState.ts';
 import type { SetupNudges } from './setupNudges.ts';
 
@@ -29,17 +30,19 @@ const PagePatch = z.strictObject({
 export interface SetupNudgesDeps {
   app: Pick<AppHost, 'os' | 'osVersion'>;
   now(): number;
-  getSetupNudges(): Pick<SetupNudges, 'getBrowserGaps'> | null;
-  getSettingsManager(): NudgeSettings | null;
-  getTaskEventStore(): Pick<TaskEventStore, 'countByLocalDate'> | null;
-  getAuthManager(): Pick<Account, 'getSession'> | null;
+  services: Slots<{
+    setupNudges: Pick<SetupNudges, 'getBrowserGaps'>;
+    settingsManager: NudgeSettings;
+    taskEventStore: Pick<TaskEventStore, 'countByLocalDate'>;
+    authManager: Pick<Account, 'getSession'>;
+  }>;
   getSpanStore(): SpanStore | null;
   getMainWindow(): AppWindow | null;
 }
 
 export function registerSetupNudgesHandlers(registry: ChannelRegistry, deps: SetupNudgesDeps) {
-  const getUserId = () => signedInUser(deps.getAuthManager())?.id ?? null;
-  const settings = () => deps.getSettingsManager()?.getSettings();
+  const getUserId = () => signedInUser(deps.services.authManager)?.id ?? null;
+  const settings = () => deps.services.settingsManager?.getSettings();
   const ocrBlindSpot = createOcrBlindSpotProvider({
     getSpanStore: deps.getSpanStore,
     getUserId,
@@ -50,9 +53,8 @@ export function registerSetupNudgesHandlers(registry: ChannelRegistry, deps: Set
   function timelineDataDays(): number {
     const userId = getUserId();
     if (userId === null) return 0;
-    return (
-      deps.getTaskEventStore()?.countByLocalDate({ userId, days: WORK_CONTEXT_MIN_DATA_DAYS }).data.size ?? 0
-    );
+    const { taskEventStore } = deps.services;
+    return taskEventStore?.countByLocalDate({ userId, days: WORK_CONTEXT_MIN_DATA_DAYS }).data.size ?? 0;
   }
 
   return registerHandlers(registry, {
@@ -60,7 +62,7 @@ export function registerSetupNudgesHandlers(registry: ChannelRegistry, deps: Set
       try {
         return {
           ...NO_SIGNALS,
-          browserGaps: deps.getSetupNudges()?.getBrowserGaps() ?? [],
+          browserGaps: deps.services.setupNudges?.getBrowserGaps() ?? [],
           timelineDataDays: timelineDataDays(),
           onboardingCompletedAt: settings()?.onboarding_completed_at ?? null,
           ocrBlindSpot: ocrBlindSpot(),
@@ -75,7 +77,7 @@ export function registerSetupNudgesHandlers(registry: ChannelRegistry, deps: Set
       args: [PagePatch],
       refuse: () => ({ success: false, error: 'invalid_patch' }),
       async handle(_sender, patch) {
-        const settingsManager = deps.getSettingsManager();
+        const { settingsManager } = deps.services;
         if (!settingsManager) return { success: false, error: 'settings_manager_not_initialized' };
         try {
           await patchNudgeState(settingsManager, patch);

@@ -5,17 +5,20 @@ import { registerHandlers } from '../bridge/handlers.ts';
 import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
 import { type Account, signedInUser } from '../stats/index.ts';
 import { resolveTimezone } from '../utils/dayInTz.ts';
+import type { Slots } from '../utils/slots.ts';
 import type { ProfileStore } from './profile.ts';
 import { answerSuggestion, editEntry, profileView, removeEntry, undoLast } from './profileActions.ts';
 import type { ProfileRunner } from './profileRunner.ts';
 
 export interface ProfileHandlerDeps {
   now: () => number;
-  getUserContextStore(): ProfileStore | null;
-  getAuthManager(): Pick<Account, 'getSession'> | null;
-  getSettingsManager(): { getSettings(): Partial<Settings> | null } | null;
+  services: Slots<{
+    userContextStore: ProfileStore;
+    authManager: Pick<Account, 'getSession'>;
+    settingsManager: { getSettings(): Partial<Settings> | null };
+    profileRunner: Pick<ProfileRunner, 'run'>;
+  }>;
   getMainWindow(): Pick<AppWindow, 'push'> | null;
-  getProfileRunner(): Pick<ProfileRunner, 'run'> | null;
 }
 
 type ProfileChannel = `profile:${'get' | 'answer' | 'undo' | 'edit' | 'remove' | 'runNow'}`;
@@ -45,14 +48,14 @@ export function registerProfileHandlers(registry: ChannelRegistry, deps: Profile
         changeProfile(deps, (store, userId, today) => removeEntry(store, userId, { entryId, today })),
     },
     'profile:runNow': () => {
-      const [runner, user] = [deps.getProfileRunner(), signedInUser(deps.getAuthManager())];
+      const [runner, user] = [deps.services.profileRunner, signedInUser(deps.services.authManager)];
       return runner && user ? runner.run(user.id, { force: true }) : { ran: false, reason: 'unavailable' };
     },
   });
 }
 
-function readView(deps: ProfileHandlerDeps): ProfileView {
-  const [store, user] = [deps.getUserContextStore(), signedInUser(deps.getAuthManager())];
+function readView({ services }: ProfileHandlerDeps): ProfileView {
+  const [store, user] = [services.userContextStore, signedInUser(services.authManager)];
   try {
     if (store && user) return profileView(store, user.id);
   } catch (error) {
@@ -66,10 +69,10 @@ function changeProfile<Details>(
   deps: ProfileHandlerDeps,
   action: (store: ProfileStore, userId: string, today: string) => Outcome<Details>,
 ): Outcome<Details> {
-  const [store, user] = [deps.getUserContextStore(), signedInUser(deps.getAuthManager())];
+  const [store, user] = [deps.services.userContextStore, signedInUser(deps.services.authManager)];
   if (!store || !user) return { success: false, error: 'unavailable' };
   try {
-    const today = dayKeyInZone(deps.now(), resolveTimezone(deps.getSettingsManager()?.getSettings()));
+    const today = dayKeyInZone(deps.now(), resolveTimezone(deps.services.settingsManager?.getSettings()));
     const outcome = action(store, user.id, today);
     if (outcome.success) deps.getMainWindow()?.push('profile:changed');
     return outcome;

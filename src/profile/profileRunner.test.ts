@@ -29,11 +29,13 @@ function aDesk({ days = ['08', '09', '10'], ownText = 'I write software.' } = {}
   const { platform, ask } = createFakePlatform({ userData: timeline.userDataDir });
   registerProfileHandlers(platform.channels, {
     now: timeline.now,
-    getUserContextStore: () => store,
-    getAuthManager: () => timeline.authManager,
-    getSettingsManager: () => ({ getSettings: () => ({ timezone: 'UTC' }) }),
+    services: {
+      userContextStore: store,
+      authManager: timeline.authManager,
+      settingsManager: { getSettings: () => ({ timezone: 'UTC' }) },
+      profileRunner: runner,
+    },
     getMainWindow: () => ({ push }),
-    getProfileRunner: () => runner,
   });
   const view = async () => (await ask('profile:get')) as ProfileView;
   const answer = async (yes: boolean) => ask('profile:answer', { id: (await view()).pending[0].id, yes });

@@ -29,7 +29,7 @@ const reader = (os: 'darwin' | 'win32' | 'linux') =>
     },
     activeWindowSync: () => activeWindow,
     permissionManager: { hasAccessibilityPermission: () => isGranted },
-    getSettingsManager: () => ({ settings }),
+    services: { settingsManager: { settings } },
     now: () => now,
   });
 
@@ -79,5 +79,5 @@ it("answers only the asked process's title on Windows", () => {
   expect([titleOf('Code', 7), titleOf('Code', null), titleOf('Code', 8)]).toEqual(['a.ts', 'a.ts', '']);
   activeWindow = null;
   expect(titleOf('Code', 7)).toBe('');
-  expect(reader('linux')).toBeNull();
+  expect(reader('linux')).toBeUndefined();
 });

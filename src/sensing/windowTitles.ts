@@ -1,5 +1,6 @@
 import { aiClassificationLevel, type Settings } from '@workmosaic/shared';
 import type { OsName } from '../platform/platform.ts';
+import type { Slots } from '../utils/slots.ts';
 import type { WindowData } from './activeWindow.ts';
 import type { AxHelper } from './nativeAddons.ts';
 
@@ -22,7 +23,7 @@ export interface WindowTitleNeeds {
   axHelper: Pick<AxHelper, 'getFocusedWindowTitle'>;
   activeWindowSync: () => WindowData | null;
   permissionManager: { hasAccessibilityPermission(): boolean };
-  getSettingsManager: () => TitleSettings | null;
+  services: Slots<{ settingsManager: TitleSettings }>;
   now?: () => number;
 }
 
@@ -30,10 +31,10 @@ interface TitleSettings {
   settings: Partial<Settings>;
 }
 
-/** Null on systems without a reader. */
-export function createWindowTitleReader(needs: WindowTitleNeeds): WindowTitleReader | null {
+/** None on systems that cannot tell. */
+export function createWindowTitleReader(needs: WindowTitleNeeds): WindowTitleReader | undefined {
   if (needs.os === 'darwin') return createMacReader(needs);
-  return needs.os === 'win32' ? createWindowsReader(needs) : null;
+  return needs.os === 'win32' ? createWindowsReader(needs) : undefined;
 }
 
 interface CachedTitle {
@@ -46,13 +47,13 @@ interface CachedTitle {
 function createMacReader({
   axHelper,
   permissionManager,
-  getSettingsManager,
+  services,
   now = Date.now,
 }: WindowTitleNeeds): WindowTitleReader {
   const titles = new Map<number, CachedTitle>();
   const read: WindowTitleReader = (appName, pid) => {
     if (typeof pid !== 'number' || !permissionManager.hasAccessibilityPermission()) return '';
-    if (!mayReadTitles(getSettingsManager())) return '';
+    if (!mayReadTitles(services.settingsManager)) return '';
     const known = titles.get(pid);
     // The system gives the number of a process that ended to another application.
     const cached =
@@ -76,7 +77,7 @@ function createMacReader({
 }
 
 /** Either the person lets applications be judged by their titles, or one of the readings that go further. */
-function mayReadTitles(settingsManager: TitleSettings | null): boolean {
+function mayReadTitles(settingsManager: TitleSettings | undefined): boolean {
   const settings = settingsManager?.settings ?? {};
   const { read_coding_agent_history, read_app_text_content, read_screen_text } = settings;
   return (

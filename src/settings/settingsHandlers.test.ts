@@ -5,23 +5,25 @@ import { excludableApps, registerSettingsHandlers, type SettingsHandlerDeps } fr
 import { runningManager } from './testing/testManager.ts';
 
 /** The settings' channels over a running manager, or over none. */
-async function channels(overrides: Partial<SettingsHandlerDeps> = {}) {
+async function channels(others: Partial<SettingsHandlerDeps['services']> = {}) {
   const running = await runningManager();
   const { manager, services, window, reached } = running;
   const { platform, channels: registered, ask: request } = createFakePlatform();
   const app = { version: '1.2.0', relaunch: vi.fn(), exit: vi.fn() };
   const noteOnboardingCompleted = vi.fn();
   const deps: SettingsHandlerDeps = {
-    getSettingsManager: () => manager,
-    getLocalServer: () => services.localServer,
+    services: {
+      settingsManager: manager,
+      localServer: services.localServer,
+      extensionManager: undefined,
+      installedApps: undefined,
+      appIcons: undefined,
+      telemetry: { noteOnboardingCompleted },
+      ...others,
+    },
     getMainWindow: () => window,
-    getExtensionManager: () => ({ startEnforcement: vi.fn() }),
-    getInstalledApplications: () => [],
-    getRecordedAppNames: () => [],
-    noteOnboardingCompleted,
     app,
     notesVersion: '1.2.0',
-    ...overrides,
   };
   registerSettingsHandlers(platform.channels, deps);
   const ask = async (channel: string, ...args: unknown[]) => {
@@ -32,7 +34,7 @@ async function channels(overrides: Partial<SettingsHandlerDeps> = {}) {
 }
 
 it('answers something safe on every channel while there is no manager', async () => {
-  const { registered, ask } = await channels({ getSettingsManager: () => null });
+  const { registered, ask } = await channels({ settingsManager: undefined });
   const answers: Record<string, unknown> = {};
   const argumentOf = (channel: string) =>
     /:(add|remove)/.test(channel) ? 'Chess' : /:update/.test(channel) ? {} : null;
@@ -54,7 +56,7 @@ it('answers something safe on every channel while there is no manager', async ()
 
 it('changes settings for a page, and nothing during an account switch', async () => {
   const startEnforcement = vi.fn();
-  const { ask, manager, reached } = await channels({ getExtensionManager: () => ({ startEnforcement }) });
+  const { ask, manager, reached } = await channels({ extensionManager: { startEnforcement } });
   expect(await ask('settings:update', { theme: 'light' })).toMatchObject({ theme: 'light' });
   expect(reached.slice(0, 2)).toEqual([
     ['window', { theme: 'light' }],
@@ -133,7 +135,10 @@ it('offers every application once for exclusion, those seen first and no browser
     { name: 'Figma', isSuggested: false },
   ]);
   const getInstalledApplications = () => Promise.reject(new Error('no inventory'));
-  const { ask } = await channels({ getInstalledApplications, getRecordedAppNames: () => ['Code'] });
+  const { ask } = await channels({
+    installedApps: { getInstalledApplications },
+    appIcons: { recordedNames: () => ['Code'] },
+  });
   expect(await ask('settings:getInstalledApps')).toEqual([]);
   expect(await ask('settings:getExcludableApps')).toEqual([{ name: 'Code', isSuggested: true }]);
 });

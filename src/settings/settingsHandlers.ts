@@ -5,22 +5,22 @@ import { type Handlers, registerHandlers } from '../bridge/handlers.ts';
 import type { ExtensionServer, PushTarget } from '../commands/index.ts';
 import type { AppHost, ChannelRegistry } from '../platform/platform.ts';
 import { commonAppName, isBrowserApp, isSameApp, onePerApplication } from '../sensing/index.ts';
+import type { Slots } from '../utils/slots.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
 import { malformedSetting } from './settingsFromOutside.ts';
 import { markOnboardingCompleted, resetOnboarding, shouldShowWhatsNew } from './shownOnce.ts';
 
-type Maybe<Service> = Service | null | undefined;
-
-/** Each getter is asked at the moment of a request and answers nothing while its service is absent. */
 export interface SettingsHandlerDeps {
-  getSettingsManager(): Maybe<DesktopSettingsManager>;
-  getLocalServer(): Maybe<ExtensionServer>;
-  getMainWindow(): Maybe<PushTarget>;
-  getExtensionManager(): Maybe<{ startEnforcement(settingsManager: DesktopSettingsManager): void }>;
-  getInstalledApplications(): AppCandidate[] | Promise<AppCandidate[]>;
-  /** The names that the focus sensor has reported so far. */
-  getRecordedAppNames(): string[];
-  noteOnboardingCompleted(): void;
+  services: Slots<{
+    settingsManager: DesktopSettingsManager;
+    localServer: ExtensionServer;
+    extensionManager: { startEnforcement(settingsManager: DesktopSettingsManager): void };
+    installedApps: { getInstalledApplications(): Promise<AppCandidate[]> };
+    /** Knows the names that the focus sensor has reported so far. */
+    appIcons: { recordedNames(): string[] };
+    telemetry: { noteOnboardingCompleted(): void };
+  }>;
+  getMainWindow(): PushTarget | null;
   app: Pick<AppHost, 'version' | 'relaunch' | 'exit'>;
   /** The release whose notes this build carries. */
   notesVersion: string;
@@ -53,7 +53,7 @@ function listEditors(deps: SettingsHandlerDeps) {
   ) => ({
     args: [z.string()] as [z.ZodString],
     handle: async (_sender: unknown, item: string) => {
-      const manager = deps.getSettingsManager();
+      const manager = deps.services.settingsManager;
       if (!manager) {
         console.warn('[IPC] SettingsManager not initialized');
         return absent;
@@ -92,24 +92,24 @@ function listEditors(deps: SettingsHandlerDeps) {
 }
 
 function scheduleAndObjectHandlers(deps: SettingsHandlerDeps) {
-  const { getSettingsManager } = deps;
+  const { services } = deps;
   return {
-    'settings:get': () => getSettingsManager()?.getSettings() ?? null,
+    'settings:get': () => services.settingsManager?.getSettings() ?? null,
     'settings:isTransitionPending': () =>
-      getSettingsManager()?.getCommandRouter().isTransitionPending ?? false,
-    'settings:getActiveStatus': () => getSettingsManager()?.isActive() ?? false,
+      services.settingsManager?.getCommandRouter().isTransitionPending ?? false,
+    'settings:getActiveStatus': () => services.settingsManager?.isActive() ?? false,
 
     'settings:update': {
       args: [Changes],
       handle: async (_sender, updates) => {
-        const manager = getSettingsManager();
+        const manager = services.settingsManager;
         if (!manager) return null;
         await manager._dispatchSettingsUpdate(updates as Partial<Settings>);
         if (
           'extension_enforcement_enabled' in updates ||
           'extension_enforcement_cooldown_minutes' in updates
         ) {
-          deps.getExtensionManager()?.startEnforcement(manager);
+          services.extensionManager?.startEnforcement(manager);
         }
         return manager.getSettings();
       },
@@ -118,7 +118,7 @@ function scheduleAndObjectHandlers(deps: SettingsHandlerDeps) {
     'settings:setSchedule': {
       args: [Schedule.nullable().default(null)],
       handle: async (_sender, schedule) => {
-        const manager = getSettingsManager();
+        const manager = services.settingsManager;
         if (!manager) return null;
         await manager._dispatchSettingsUpdate({ schedule });
         tellWhatHolds(deps, { schedule: manager.settings.schedule });
@@ -127,7 +127,7 @@ function scheduleAndObjectHandlers(deps: SettingsHandlerDeps) {
     },
 
     'settings:toggleSchedule': async () => {
-      const manager = getSettingsManager();
+      const manager = services.settingsManager;
       if (!manager) return false;
       const schedule_enabled = !manager.settings.schedule_enabled;
       await manager._dispatchSettingsUpdate({ schedule_enabled });
@@ -138,19 +138,19 @@ function scheduleAndObjectHandlers(deps: SettingsHandlerDeps) {
 }
 
 function listReaders(deps: SettingsHandlerDeps) {
-  const { getSettingsManager } = deps;
+  const { services } = deps;
   return {
-    'settings:getNoScanList': () => getSettingsManager()?.lists.getNoScanList() ?? [],
-    'settings:getSubjectiveBlockList': () => getSettingsManager()?.getSubjectiveBlockList() ?? [],
-    'settings:getStaticBlockList': () => getSettingsManager()?.getStaticBlockList() ?? [],
-    'settings:getWebsiteAllowlist': () => getSettingsManager()?.lists.getWebsiteAllowlist() ?? [],
+    'settings:getNoScanList': () => services.settingsManager?.lists.getNoScanList() ?? [],
+    'settings:getSubjectiveBlockList': () => services.settingsManager?.getSubjectiveBlockList() ?? [],
+    'settings:getStaticBlockList': () => services.settingsManager?.getStaticBlockList() ?? [],
+    'settings:getWebsiteAllowlist': () => services.settingsManager?.lists.getWebsiteAllowlist() ?? [],
     'settings:isAppBlocked': {
       args: [z.string().catch('')],
-      handle: (_sender, appName) => getSettingsManager()?.lists.isAppBlocked(appName) ?? false,
+      handle: (_sender, appName) => services.settingsManager?.lists.isAppBlocked(appName) ?? false,
     },
 
     'settings:restoreNoScanDefaults': () => {
-      const manager = getSettingsManager();
+      const manager = services.settingsManager;
       if (!manager?.lists.restoreNoScanDefaults()) return false;
       tellWhatHolds(deps, { no_scan_list: manager.lists.getNoScanList() });
       return true;
@@ -159,37 +159,37 @@ function listReaders(deps: SettingsHandlerDeps) {
 }
 
 function onboardingHandlers(deps: SettingsHandlerDeps) {
-  const { getSettingsManager, app, notesVersion } = deps;
+  const { services, app, notesVersion } = deps;
   return {
     'whatsNew:shouldShow': () => {
-      const manager = getSettingsManager();
+      const manager = services.settingsManager;
       return { show: manager ? shouldShowWhatsNew(manager, notesVersion) : false, version: notesVersion };
     },
     'whatsNew:markSeen': () => {
-      void getSettingsManager()?.update({ whats_new_seen_version: app.version });
+      void services.settingsManager?.update({ whats_new_seen_version: app.version });
       return { success: true as const };
     },
-    'productTour:shouldShow': () => getSettingsManager()?.settings.product_tour_state === 'pending',
+    'productTour:shouldShow': () => services.settingsManager?.settings.product_tour_state === 'pending',
     'productTour:markSeen': () => {
-      void getSettingsManager()?.update({ product_tour_state: 'seen' });
+      void services.settingsManager?.update({ product_tour_state: 'seen' });
       return { success: true as const };
     },
-    'settings:isOnboardingCompleted': () => getSettingsManager()?.settings.onboarding_completed ?? false,
-    'settings:getOnboardingData': () => getSettingsManager()?.settings.onboarding_data ?? null,
+    'settings:isOnboardingCompleted': () => services.settingsManager?.settings.onboarding_completed ?? false,
+    'settings:getOnboardingData': () => services.settingsManager?.settings.onboarding_data ?? null,
 
     'settings:markOnboardingCompleted': {
       args: [z.record(z.string(), z.unknown()).nullish()],
       handle: (_sender, onboarding_data = null) => {
-        const manager = getSettingsManager();
+        const manager = services.settingsManager;
         if (!manager) return;
         markOnboardingCompleted(manager, onboarding_data);
-        deps.noteOnboardingCompleted();
+        services.telemetry?.noteOnboardingCompleted();
         deps.getMainWindow()?.push('settings-changed', { onboarding_completed: true, onboarding_data });
       },
     },
 
     'settings:resetOnboarding': async () => {
-      const manager = getSettingsManager();
+      const manager = services.settingsManager;
       if (!manager) return;
       await resetOnboarding(manager);
       app.relaunch();
@@ -198,10 +198,10 @@ function onboardingHandlers(deps: SettingsHandlerDeps) {
   } satisfies Partial<Handlers<keyof SettingsChannels, unknown>>;
 }
 
-function appHandlers(deps: SettingsHandlerDeps) {
+function appHandlers({ services }: SettingsHandlerDeps) {
   const installedApps = async (): Promise<AppCandidate[]> => {
     try {
-      return await deps.getInstalledApplications();
+      return (await services.installedApps?.getInstalledApplications()) ?? [];
     } catch (error) {
       console.error('[IPC] Error getting installed apps:', error);
       return [];
@@ -210,7 +210,7 @@ function appHandlers(deps: SettingsHandlerDeps) {
   return {
     'settings:getInstalledApps': installedApps,
     'settings:getExcludableApps': async () =>
-      excludableApps(deps.getRecordedAppNames(), await installedApps()),
+      excludableApps(services.appIcons?.recordedNames() ?? [], await installedApps()),
   } satisfies Partial<Handlers<keyof SettingsChannels, unknown>>;
 }
 
@@ -239,11 +239,8 @@ export function excludableApps(
  * Also after a change that the router has told: an account switch drops changes, which a page may show already, and
  * `no_scan_list` changes past the router. Without settings the page reads all of them again.
  */
-function tellWhatHolds(
-  { getLocalServer, getMainWindow }: SettingsHandlerDeps,
-  settings?: Partial<Settings>,
-): void {
-  const server = getLocalServer();
+function tellWhatHolds({ services, getMainWindow }: SettingsHandlerDeps, settings?: Partial<Settings>): void {
+  const server = services.localServer;
   if (server && server.connectedClients.size > 0) server.broadcastSettingsChange();
   getMainWindow()?.push('settings-changed', settings);
 }

@@ -20,7 +20,7 @@ const SWITCHED = 'account_switched_mid_import';
 export interface BlockImportDeps {
   blockStore: Pick<BlockStore, 'ensureUser' | 'getMeta' | 'getUserId' | 'insertBlocks' | 'setMeta'> | null;
   authManager: Account | null;
-  settingsManager: { getSettings(): Partial<Settings> } | null;
+  settingsManager: { getSettings(): Partial<Settings> } | undefined;
   getClient?: () => Pick<SupabaseClient, 'from'> | null;
   now?: () => number;
 }

@@ -8,10 +8,10 @@ import type { TaskEventRow } from '../bridge/storeRows.ts';
 import { BlockStore } from './blockStore.ts';
 import { type Span, SpanStore } from './spanStore.ts';
 import { StatsCache } from './statsCache.ts';
-import { registerStatsHandlers } from './statsHandlers.ts';
+import { registerStatsHandlers, type StatsHandlerDeps } from './statsHandlers.ts';
 import type { NewTaskEventRow } from './taskEventRows.ts';
 import { TaskEventStore } from './taskEventStore.ts';
-import { registerTimelineHandlers } from './timelineHandlers.ts';
+import { registerTimelineHandlers, type TimelineHandlerDeps } from './timelineHandlers.ts';
 
 const NINE = Date.parse('2026-03-10T09:00:00.000Z');
 const MINUTE = 60_000;
@@ -21,7 +21,6 @@ let tasks: TaskEventStore;
 let blocks: BlockStore;
 let spans: SpanStore;
 let userId: string | null;
-let isStarted: boolean;
 let openVisit: Span | null;
 
 const handlers = new Map<string, (...args: unknown[]) => unknown>();
@@ -32,13 +31,28 @@ const registry = {
 const ask = <Answer = unknown>(channel: RequestChannel, args?: unknown) =>
   handlers.get(channel)!(null, args) as Answer;
 
+function register(
+  services: TimelineHandlerDeps['services'] & StatsHandlerDeps['services'],
+  spanStore: SpanStore | null,
+): void {
+  registerTimelineHandlers(registry, {
+    services,
+    getSpanStore: () => spanStore,
+    getLiveBlock: () => {
+      throw new Error('no engine');
+    },
+    getOpenVisit: () => openVisit,
+    getUnnamedVisit: () => null,
+  });
+  registerStatsHandlers(registry, { services });
+}
+
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'requests-'));
   tasks = new TaskEventStore({ userDataDir: folder });
   blocks = new BlockStore({ userDataDir: folder });
   spans = new SpanStore({ userDataDir: folder });
   userId = 'ann';
-  isStarted = true;
   openVisit = null;
   const authManager = {
     ensureValidToken: async () => userId !== null,
@@ -51,25 +65,7 @@ beforeEach(() => {
     getTimezone: () => 'UTC',
     now: () => NINE,
   });
-  const whenStarted =
-    <Service>(service: () => Service) =>
-    () =>
-      isStarted ? service() : null;
-  registerTimelineHandlers(registry, {
-    getSpanStore: whenStarted(() => spans),
-    getLiveBlock: () => {
-      throw new Error('no engine');
-    },
-    getOpenVisit: () => openVisit,
-    getUnnamedVisit: () => null,
-    getTaskEventStore: whenStarted(() => tasks),
-    getAuthManager: whenStarted(() => authManager),
-  });
-  registerStatsHandlers(registry, {
-    getStatsCache: whenStarted(() => cache),
-    getAuthManager: () => authManager,
-    getBlockStore: whenStarted(() => blocks),
-  });
+  register({ authManager, taskEventStore: tasks, blockStore: blocks, statsCache: cache }, spans);
 });
 
 afterEach(() => {
@@ -223,7 +219,13 @@ it('answers statistics for whoever is signed in', async () => {
 });
 
 it('answers with nothing while the services are absent', async () => {
-  isStarted = false;
+  const services = {
+    authManager: undefined,
+    taskEventStore: undefined,
+    blockStore: undefined,
+    statsCache: undefined,
+  };
+  register(services, null);
   const none = { blockEvents: [], taskEvents: [], unblockDays: [] };
   expect(ask('tasks:getLive')).toEqual({ liveBlock: null, unnamedVisit: null });
   expect(await ask('spans:getForBlock', {})).toEqual({ spans: [] });

@@ -10,6 +10,7 @@ import type {
 } from '../bridge/channels/timeline.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
+import type { Slots } from '../utils/slots.ts';
 import { calendarRuns, RUN_BAND_MIN_ACTIVE_SEC, RUNS_RANGE_MAX_DAYS, toDayRun } from './collapseToRuns.ts';
 import { dayAsItStands, visitsBetween, windowAround } from './dayVisits.ts';
 import { DayRunsMemo } from './runsCache.ts';
@@ -17,22 +18,23 @@ import { type Account, signedInUser } from './signedInUser.ts';
 import type { Span, SpanStore } from './spanStore.ts';
 import type { TaskEventStore } from './taskEventStore.ts';
 
-type Maybe<Service> = Service | null | undefined;
 type TimelineChannel = 'tasks:getLive' | 'tasks:runsForRange' | 'spans:getForBlock' | 'spans:getForDay';
 
 type SpanReader = Pick<SpanStore, 'warm' | 'readAttributions' | 'spansInWindow'>;
 
-/** Each getter is asked at the moment of a request and answers nothing while its service is absent. */
 export interface TimelineHandlerDeps {
-  getSpanStore(): Maybe<SpanReader>;
-  getLiveBlock(): Maybe<LiveRow>;
+  getSpanStore(): SpanReader | null;
+  getLiveBlock(): LiveRow | null;
   /** The visit that is going on, with the session that it continues. */
-  getOpenVisit(): Maybe<Span>;
-  getUnnamedVisit(): Maybe<UnnamedVisit>;
-  getTaskEventStore(): Maybe<
-    Pick<TaskEventStore, 'selectLocalDateRange' | 'selectTail' | 'getWatermark' | 'getDayEdits'>
-  >;
-  getAuthManager(): Maybe<Pick<Account, 'getSession'>>;
+  getOpenVisit(): Span | null;
+  getUnnamedVisit(): UnnamedVisit | null;
+  services: Slots<{
+    taskEventStore: Pick<
+      TaskEventStore,
+      'selectLocalDateRange' | 'selectTail' | 'getWatermark' | 'getDayEdits'
+    >;
+    authManager: Pick<Account, 'getSession'>;
+  }>;
 }
 
 const RunDays = z.object({ fromDate: z.iso.date(), toDate: z.iso.date() }).refine(({ fromDate, toDate }) => {
@@ -69,9 +71,9 @@ export function registerTimelineHandlers(registry: ChannelRegistry, deps: Timeli
   });
 }
 
-function orNull<Answer>(read: () => Maybe<Answer>): Answer | null {
+function orNull<Answer>(read: () => Answer | null): Answer | null {
   try {
-    return read() ?? null;
+    return read();
   } catch {
     return null;
   }
@@ -80,13 +82,13 @@ function orNull<Answer>(read: () => Maybe<Answer>): Answer | null {
 // Runs
 
 function readRuns(
-  { getTaskEventStore, getAuthManager }: TimelineHandlerDeps,
+  { services }: TimelineHandlerDeps,
   runsOfDays: DayRunsMemo<DayRun[]>,
   days: DayRange,
 ): RunsForRange {
   const answer = noRuns();
-  const store = getTaskEventStore();
-  const userId = signedInUser(getAuthManager())?.id;
+  const store = services.taskEventStore;
+  const userId = signedInUser(services.authManager)?.id;
   if (!store || !userId) return answer;
   try {
     const { data: rows } = store.selectLocalDateRange({ userId, ...days });
@@ -119,7 +121,7 @@ async function readSpans(
   if (!spanStore) return [];
   // A ledger of years must not be parsed while the pages wait.
   await spanStore.warm({ fromMs: from, toMs: to });
-  const signedIn = signedInUser(deps.getAuthManager())?.id;
+  const signedIn = signedInUser(deps.services.authManager)?.id;
   if (!signedIn || (userId && userId !== signedIn)) return [];
   const openVisit = orNull(deps.getOpenVisit);
   return visitsBetween({ spanStore, openVisit, userId: signedIn }, { fromMs: from, toMs: to }).map(
@@ -128,10 +130,10 @@ async function readSpans(
 }
 
 async function readDay(deps: TimelineHandlerDeps, localDate: string): Promise<DayVisits> {
-  const [spanStore, taskEventStore] = [deps.getSpanStore(), deps.getTaskEventStore()];
+  const [spanStore, taskEventStore] = [deps.getSpanStore(), deps.services.taskEventStore];
   if (!spanStore || !taskEventStore) return noVisits();
   await spanStore.warm(windowAround(localDate));
-  const userId = signedInUser(deps.getAuthManager())?.id;
+  const userId = signedInUser(deps.services.authManager)?.id;
   if (!userId) return noVisits();
   const [live, openVisit] = [orNull(deps.getLiveBlock), orNull(deps.getOpenVisit)];
   const day = dayAsItStands({ userId, taskEventStore, spanStore, live, openVisit }, localDate);

@@ -154,10 +154,13 @@ it.skipIf(process.platform === 'win32')('never replaces a file that cannot be re
 it('answers the pages, whoever and whatever is missing', () => {
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   let user: typeof JOHN | null = null;
-  let context: UserContextStore | null = null;
+  const services = {
+    authManager: { getSession: () => ({ user }) },
+    userContextStore: undefined as UserContextStore | undefined,
+  };
   registerTaskContextHandlers(
     { handle: (channel, handler) => void handlers.set(channel, handler as never), listen: () => {} },
-    { getAuthManager: () => ({ getSession: () => ({ user }) }), getUserContextStore: () => context },
+    { services },
   );
   const ask = (channel: RequestChannel, text?: unknown) => handlers.get(channel)!(null, text);
   expect([ask('taskContext:get'), ask('taskContext:set', 'x')]).toEqual([
@@ -166,7 +169,7 @@ it('answers the pages, whoever and whatever is missing', () => {
   ]);
   user = JOHN;
   expect(ask('taskContext:set', 'x')).toEqual({ success: false, error: 'not_initialized' });
-  context = store;
+  services.userContextStore = store;
   expect(ask('taskContext:get')).toEqual({ context: "The user's name is John F. Kennedy." });
   expect(ask('taskContext:set', { not: 'text' })).toEqual({ success: true });
   expect(ask('taskContext:get')).toEqual({ context: '' });

@@ -282,7 +282,7 @@ it('records no title from a sign-out, also where titles come from memory', async
     axHelper: { getFocusedWindowTitle: async () => ({ ok: true, title: shown }) },
     activeWindowSync: () => null,
     permissionManager: { hasAccessibilityPermission: () => true },
-    getSettingsManager: () => null,
+    services: { settingsManager: undefined },
     now: () => desk.clock.now(),
   })!;
   desk = await Desk.open({ deps: { getCurrentWindowTitle: titles, forgetWindowTitles: titles.forget } });

@@ -49,7 +49,7 @@ export interface TeamSession extends TokenHolder {
 }
 
 interface Needs {
-  authManager: TeamSession | null;
+  authManager: TeamSession | undefined;
   /** Calls go out under this person's session or not at all, whoever signs in while one waits. */
   userId?: string;
   getClient?: () => SupabaseClient | null;

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { callEdgeFunction, type TokenHolder } from '../utils/callEdgeFunction.ts';
+import type { Slots } from '../utils/slots.ts';
 
 const filledText = z.string().min(1);
 
@@ -16,7 +17,7 @@ interface ConversionAnswer {
 
 export function registerAdsHandlers(
   registry: ChannelRegistry,
-  deps: { getAuthManager(): TokenHolder | null },
+  { services }: { services: Slots<{ authManager: TokenHolder }> },
 ) {
   return registerHandlers(registry, {
     'ads:uploadAccountConversion': {
@@ -34,7 +35,7 @@ export function registerAdsHandlers(
         };
         try {
           const { success, data, skipped, reason } = await callEdgeFunction<ConversionAnswer>(
-            deps.getAuthManager(),
+            services.authManager,
             'upload-google-ads-conversion',
             { body, expectedUserId: userId },
           );

@@ -17,7 +17,7 @@ it('syncs once the backend that plays the vendors is open', async () => {
     currentUserId: () => 'ada',
     log,
     clock: new JumpingClock(NOW),
-    taskEventStore: null,
+    taskEventStore: undefined,
     authManager: { getAccessToken: async () => null } as never,
     logger: { log: () => undefined } as never,
   });

@@ -22,7 +22,7 @@ export interface WorkItemsDeps extends Pick<LinkClientOptions, 'authManager' | '
   log(code: string, count?: number): void;
   clock: Clock;
   /** Without this store, items are synced but never linked. */
-  taskEventStore: Pick<TaskEventStore, 'withHandle' | 'selectSettledSince'> | null;
+  taskEventStore: Pick<TaskEventStore, 'withHandle' | 'selectSettledSince'> | undefined;
 }
 
 export type WorkItems = ReturnType<typeof createWorkItems>;

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { WorkItemsChannels } from '../bridge/channels/workItems.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
+import type { Slots } from '../utils/slots.ts';
 import { EMPTY_POOL } from './candidatePool.ts';
 import type { WorkItems } from './createWorkItems.ts';
 
@@ -13,8 +14,7 @@ const MAX_GROUP_KEY_CHARS = 64;
 const NO_STATE = { connections: [], pool: { count: 0, hash: '' } };
 
 export interface WorkItemsHandlerDeps {
-  getWorkItems(): WorkItems | null;
-  getAuthManager(): { getCurrentUser(): { id: string } | null } | null;
+  services: Slots<{ workItems: WorkItems; authManager: { getCurrentUser(): { id: string } | null } }>;
   now(): number;
 }
 
@@ -23,11 +23,11 @@ const dayRange = z
   .refine(({ fromDate, toDate }) => fromDate <= toDate);
 
 export function registerWorkItemsHandlers(registry: ChannelRegistry, deps: WorkItemsHandlerDeps) {
-  const signedInId = () => deps.getAuthManager()?.getCurrentUser()?.id;
+  const signedInId = () => deps.services.authManager?.getCurrentUser()?.id;
 
   function ownLedger() {
     const scopeUserId = signedInId();
-    const ledger = deps.getWorkItems()?.getLedger();
+    const ledger = deps.services.workItems?.getLedger();
     return scopeUserId && ledger ? { scopeUserId, ledger } : null;
   }
 
@@ -62,7 +62,7 @@ export function registerWorkItemsHandlers(registry: ChannelRegistry, deps: WorkI
     },
 
     'workItems:getState': () => {
-      const workItems = deps.getWorkItems();
+      const { workItems } = deps.services;
       if (!workItems) return { success: true, ...NO_STATE };
       try {
         const pool = workItems.getPool();
@@ -83,7 +83,7 @@ export function registerWorkItemsHandlers(registry: ChannelRegistry, deps: WorkI
       args: [z.object({ source: z.string(), workspaceId: z.string().optional().catch(undefined) })],
       refuse: () => failed('bad_source'),
       handle: (_sender, { source, workspaceId }) =>
-        deps.getWorkItems()?.connect(source, { workspaceId }) ?? failed('unavailable'),
+        deps.services.workItems?.connect(source, { workspaceId }) ?? failed('unavailable'),
     },
 
     'workItems:disconnect': {
@@ -91,7 +91,7 @@ export function registerWorkItemsHandlers(registry: ChannelRegistry, deps: WorkI
       refuse: () => failed('bad_source'),
       handle: (_sender, { source }) => {
         try {
-          return deps.getWorkItems()?.disconnect(source) ?? failed('unavailable');
+          return deps.services.workItems?.disconnect(source) ?? failed('unavailable');
         } catch (error) {
           return failed(error);
         }
@@ -99,7 +99,7 @@ export function registerWorkItemsHandlers(registry: ChannelRegistry, deps: WorkI
     },
 
     'workItems:sync': async () => {
-      await deps.getWorkItems()?.kick();
+      await deps.services.workItems?.kick();
       return { success: true };
     },
   });

@@ -8,6 +8,7 @@ import { registerHandlers } from '../../bridge/handlers.ts';
 import type { AppWindow, ChannelRegistry, Platform } from '../../platform/platform.ts';
 import { type Account, signedInUser, type TaskEventStore } from '../../stats/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
+import type { Slots } from '../../utils/slots.ts';
 import { DayRangeSchema } from '../doneHandlers.ts';
 import { doneByDay, RangeDocument } from './rangeExport.ts';
 import { type RunningDay, rowsOfDay, type StoredDays } from './rowsOfDay.ts';
@@ -19,9 +20,11 @@ const MAX_RANGE_DAYS = 31;
 export interface TaskExportDeps extends RunningDay {
   platform: Pick<Platform, 'app' | 'clipboard' | 'dialogs' | 'shell'>;
   now: () => number;
-  getTaskEventStore(): (StoredDays & Pick<TaskEventStore, 'getDayDone'>) | null;
-  getAuthManager(): Pick<Account, 'getSession'> | null;
-  getSettingsManager(): { getSettings(): Partial<Settings> | null } | null;
+  services: Slots<{
+    taskEventStore: StoredDays & Pick<TaskEventStore, 'getDayDone'>;
+    authManager: Pick<Account, 'getSession'>;
+    settingsManager: { getSettings(): Partial<Settings> | null };
+  }>;
   getMainWindow(): AppWindow | null;
 }
 
@@ -56,13 +59,13 @@ async function exportRange(
   deps: TaskExportDeps,
   { mode, ...range }: ArgumentsOf<'taskExport:range'>[0],
 ): Promise<ExportAnswer> {
-  const userId = signedInUser(deps.getAuthManager())?.id;
+  const userId = signedInUser(deps.services.authManager)?.id;
   if (!userId) return { success: false, error: 'no_user' };
   const { markdown, blocks } = await readDocument(deps, userId, range);
   const path = mode === 'save' ? await choosePath(deps, range) : undefined;
   if (path === null) return { success: false, canceled: true };
   // Somebody else may have signed in while the dialog was open, and must not get this person's history.
-  if (signedInUser(deps.getAuthManager())?.id !== userId) return { success: false, error: 'no_user' };
+  if (signedInUser(deps.services.authManager)?.id !== userId) return { success: false, error: 'no_user' };
   if (path === undefined) {
     deps.platform.clipboard.writeText(markdown);
     return { success: true, mode, blocks };
@@ -74,7 +77,7 @@ async function exportRange(
 
 async function readDocument(deps: TaskExportDeps, userId: string, range: DayRange) {
   const { fromDate, toDate } = range;
-  const store = deps.getTaskEventStore();
+  const store = deps.services.taskEventStore;
   if (!store) throw new Error('no_store');
   const spanStore = deps.getSpanStore();
   const finishedOn = (localDate: string) => {
@@ -84,7 +87,7 @@ async function readDocument(deps: TaskExportDeps, userId: string, range: DayRang
   };
   const document = new RangeDocument({
     ...range,
-    tz: resolveTimezone(deps.getSettingsManager()?.getSettings()),
+    tz: resolveTimezone(deps.services.settingsManager?.getSettings()),
     now: deps.now,
     done: doneByDay(finishedOn, fromDate, toDate),
   });

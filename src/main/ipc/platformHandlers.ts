@@ -13,7 +13,7 @@ const SETTINGS_PANES = new Map([
 
 export function registerPlatformHandlers(
   registry: ChannelRegistry,
-  { platform, getPermissionManager }: Pick<IpcDeps, 'platform' | 'getPermissionManager'>,
+  { platform, services }: Pick<IpcDeps, 'platform' | 'services'>,
 ) {
   const { os } = platform.app;
   /** Asked afresh, so that a grant made a moment ago shows at once. */
@@ -21,7 +21,7 @@ export function registerPlatformHandlers(
     channel: string,
     check: 'hasAccessibilityPermission' | 'hasScreenRecordingPermission',
   ) => {
-    const isGranted = os === 'darwin' && (getPermissionManager()?.[check](true) ?? false);
+    const isGranted = os === 'darwin' && (services.permissionManager?.[check](true) ?? false);
     console.log(`[IPC] ${channel}`, isGranted);
     return isGranted;
   };
@@ -53,9 +53,8 @@ export function registerPlatformHandlers(
     'platform:getPermissionStatus': (): PermissionStatus => {
       const none = { platform: os, accessibility: false };
       try {
-        return (
-          getPermissionManager()?.getPermissionStatus() ?? { ...none, screenRecording: false, cacheAge: null }
-        );
+        const status = services.permissionManager?.getPermissionStatus();
+        return status ?? { ...none, screenRecording: false, cacheAge: null };
       } catch (error) {
         return { ...none, error: messageOf(error) };
       }

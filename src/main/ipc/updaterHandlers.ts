@@ -5,12 +5,12 @@ import type { IpcDeps } from '../ipcDeps.ts';
 
 export function registerUpdaterHandlers(
   registry: ChannelRegistry,
-  { platform, getUpdater }: Pick<IpcDeps, 'platform' | 'getUpdater'>,
+  { platform, services }: Pick<IpcDeps, 'platform' | 'services'>,
 ) {
   return registerHandlers(registry, {
     'updater:checkForUpdates': async () => {
-      const updater = getUpdater();
-      if (updater === null) {
+      const { updater } = services;
+      if (!updater) {
         console.error('[IPC] Updater not initialized');
         return { success: false, error: 'Updater not available' };
       }

@@ -72,7 +72,7 @@ export function createWindowControl(state: MainState, deps: WindowControlDeps) {
     const window = liveMainWindow(state);
     services.localServer?.setMainWindow(window);
     services.extensionManager?.setMainWindow(window);
-    if (window === null || sessionManager === null) return;
+    if (!window || !sessionManager) return;
     onceLoaded(window, () => window.push('session-restore', reopened ?? sessionManager.getSessionData()));
   }
 

@@ -18,15 +18,7 @@ export function testFolder(): string {
 /** A settings manager on a folder of its own; call `initialize` to load what the test put there. */
 export function testManager({ folder = testFolder(), ...options }: TestManagerOptions = {}) {
   const paths = { userData: folder, appData: folder, home: folder };
-  const services: Mutable<SurroundingServices> = {
-    authManager: null,
-    deviceId: null,
-    localServer: null,
-    statsCache: null,
-    taskEventStore: null,
-    blockStore: null,
-    taskInference: null,
-  };
+  const services = {} as Mutable<SurroundingServices>;
   const manager = new DesktopSettingsManager({
     app: { argv: [], env: {}, paths },
     services,

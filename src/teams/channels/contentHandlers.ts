@@ -10,7 +10,7 @@ import { readMemberDone } from '../store/memberDone.ts';
 import { noRuns, readMemberRuns } from '../store/memberRuns.ts';
 import { readTeamRange } from '../store/teamRange.ts';
 import { createReportSaver } from './saveReport.ts';
-import { catchFailure, fieldsOf, outcomeOf, type TeamServices, TextArgument } from './teamServices.ts';
+import { catchFailure, fieldsOf, outcomeOf, type TeamDeps, TextArgument } from './teamDeps.ts';
 
 const LOGO_MAX_BYTES = 512 * 1024;
 
@@ -39,17 +39,16 @@ const bytesOf = (data: Uint8Array | ArrayBuffer): Uint8Array =>
     : new Uint8Array(data);
 
 /** Requests about what a team holds: its members' days, context, reports, logo and key for the AI provider. */
-export function registerContentHandlers(registry: ChannelRegistry, services: TeamServices) {
-  const { client, kickLoopsAfter } = services;
-  const saveReport = createReportSaver(services);
-  const withStoreFile = ({ teamId, ...days }: MemberDays) => ({ ...days, file: services.storeFile(teamId) });
+export function registerContentHandlers(registry: ChannelRegistry, deps: TeamDeps) {
+  const { client, kickLoopsAfter } = deps;
+  const saveReport = createReportSaver(deps);
+  const withStoreFile = ({ teamId, ...days }: MemberDays) => ({ ...days, file: deps.storeFile(teamId) });
 
   return registerHandlers(registry, {
     'teams:getTeamRange': {
       args: [TeamRangeDays],
       refuse: () => failed('bad_date'),
-      handle: (_sender, { teamId, ...days }) =>
-        readTeamRange(services.storeFile(teamId), days, services.now()),
+      handle: (_sender, { teamId, ...days }) => readTeamRange(deps.storeFile(teamId), days, deps.now()),
     },
     'teams:runsForRange': {
       args: [OneMembersDays],
@@ -63,7 +62,7 @@ export function registerContentHandlers(registry: ChannelRegistry, services: Tea
     },
     'teams:getPreview': {
       args: [DayPreview.catch({ teamId: '', localDate: '', displayName: '' })],
-      handle: (_sender, request) => catchFailure(previewDay(services, request ?? {})),
+      handle: (_sender, request) => catchFailure(previewDay(deps, request ?? {})),
     },
     'teams:setContext': {
       args: [TextArgument, TextArgument],
@@ -83,16 +82,16 @@ export function registerContentHandlers(registry: ChannelRegistry, services: Tea
       args: [ReportPreview],
       refuse: () => failed('report_not_found'),
       handle: (_sender, { definition, ...request }) =>
-        services.getTeamLoops()?.previewReport({
+        deps.services.teamLoops?.previewReport({
           ...request,
-          definition: definition && { ...definition, tz: definition.tz || services.timezone() },
-          leadName: services.ownName(),
+          definition: definition && { ...definition, tz: definition.tz || deps.timezone() },
+          leadName: deps.ownName(),
         }) ?? failed('loop_stopped'),
     },
     'teams:sendReportNow': {
       args: [TextArgument],
       handle(_sender, reportId) {
-        const loops = services.getTeamLoops();
+        const loops = deps.services.teamLoops;
         return loops ? kickLoopsAfter(loops.sendReportNow(reportId)) : failed('loop_stopped');
       },
     },
@@ -115,21 +114,21 @@ export function registerContentHandlers(registry: ChannelRegistry, services: Tea
 
 /** Takes dates and bundle from the code that the loop stages days with: the member sees exactly what is sealed. */
 async function previewDay(
-  services: TeamServices,
+  deps: TeamDeps,
   { teamId, localDate, displayName }: Partial<Record<keyof z.infer<typeof DayPreview>, string | null>>,
 ): Promise<Outcome<SharePreview>> {
-  const tz = services.timezone();
-  const window = lastNDates(services.now(), tz);
+  const tz = deps.timezone();
+  const window = lastNDates(deps.now(), tz);
   const date = localDate || window[0];
   if (!window.includes(date)) return failed('bad_date');
-  const teams = await services.client().getMyTeams();
+  const teams = await deps.client().getMyTeams();
   if (!teams.success) return teams;
   const membership = teams.data.memberships.find(({ team_id }) => !teamId || team_id === teamId);
   if (teamId && !membership) return failed('not_a_member');
 
-  const userId = services.user()?.id;
+  const userId = deps.user()?.id;
   if (!userId) return failed('preview_unavailable');
-  const before = membership && readSharedDays(services.getTaskEventStore(), { userId, tz, ...membership });
+  const before = membership && readSharedDays(deps.services.taskEventStore, { userId, tz, ...membership });
   if (before === null) return failed('preview_unavailable');
   const shared = clampDates(window, before?.joinedOn ?? null);
   const dates = window.map((each) => ({ date: each, shared: shared.includes(each) }));
@@ -138,6 +137,6 @@ async function previewDay(
     displayName: displayName?.trim() || membership?.display_name || '',
     shared: before?.get(date),
   };
-  const day = assembleDayBundle(services, { userId, tz, today: window[0] }, date, recipient);
+  const day = assembleDayBundle(deps, { userId, tz, today: window[0] }, date, recipient);
   return day ? { success: true, dates, date, shared: true, ...day } : failed('preview_unavailable');
 }

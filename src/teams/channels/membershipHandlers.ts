@@ -5,7 +5,7 @@ import { registerHandlers } from '../../bridge/handlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import { wipeLocalTeamState, wipeOwnedTeam } from '../store/localWipe.ts';
 import { listKeyIds, TEAM_ID_RE } from '../teamFiles.ts';
-import { catchFailure, fieldsOf, outcomeOf, type TeamServices, TextArgument } from './teamServices.ts';
+import { catchFailure, fieldsOf, outcomeOf, type TeamDeps, TextArgument } from './teamDeps.ts';
 import { readTeamsState } from './teamState.ts';
 
 const Addresses = z
@@ -14,35 +14,34 @@ const Addresses = z
   .transform((emails) => emails.map((email) => email.trim()).filter(Boolean));
 
 /** Requests about the account's teams: invitations, members, leaving and deletion. */
-export function registerMembershipHandlers(registry: ChannelRegistry, services: TeamServices) {
-  const { client, kickLoopsAfter } = services;
+export function registerMembershipHandlers(registry: ChannelRegistry, deps: TeamDeps) {
+  const { client, kickLoopsAfter } = deps;
   return registerHandlers(registry, {
-    'teams:getState': () => catchFailure(readTeamsState(services)),
+    'teams:getState': () => catchFailure(readTeamsState(deps)),
     'teams:isLocalOwner': () => ({
       success: true,
-      isOwner: orElse(() => listKeyIds(services.userDataDir).some(services.storeFile), false),
+      isOwner: orElse(() => listKeyIds(deps.userDataDir).some(deps.storeFile), false),
     }),
     'teams:kickIngest': async () => {
-      await services.getTeamLoops()?.kickIngest();
+      await deps.services.teamLoops?.kickIngest();
       return { success: true };
     },
     'teams:joinOwnTeam': {
       args: [TextArgument],
-      handle: (_sender, teamId) => kickLoopsAfter(fieldsOf(client().joinOwnTeam(teamId, services.ownName()))),
+      handle: (_sender, teamId) => kickLoopsAfter(fieldsOf(client().joinOwnTeam(teamId, deps.ownName()))),
     },
     'teams:inviteMembers': {
       args: [TextArgument, Addresses],
-      handle: (_sender, teamId, emails) =>
-        kickLoopsAfter(catchFailure(inviteMembers(services, teamId, emails))),
+      handle: (_sender, teamId, emails) => kickLoopsAfter(catchFailure(inviteMembers(deps, teamId, emails))),
     },
     'teams:resendMemberInvite': {
       args: [TextArgument],
-      handle: (_sender, inviteId) => kickLoopsAfter(catchFailure(resendInvite(services, inviteId))),
+      handle: (_sender, inviteId) => kickLoopsAfter(catchFailure(resendInvite(deps, inviteId))),
     },
     'teams:acceptMemberInvite': {
       args: [TextArgument],
       handle: (_sender, inviteId) =>
-        kickLoopsAfter(fieldsOf(client().acceptMemberInvite(inviteId, services.ownName()))),
+        kickLoopsAfter(fieldsOf(client().acceptMemberInvite(inviteId, deps.ownName()))),
     },
     'teams:declineMemberInvite': {
       args: [TextArgument],
@@ -69,18 +68,18 @@ export function registerMembershipHandlers(registry: ChannelRegistry, services: 
       handle: (_sender, from, to, userId) =>
         kickLoopsAfter(outcomeOf(client().reassignMember(from, to, userId))),
     },
-    'teams:deleteTeam': { args: [TextArgument], handle: (_sender, teamId) => deleteTeam(services, teamId) },
-    'teams:cleanupLocal': () => cleanUp(services, null),
+    'teams:deleteTeam': { args: [TextArgument], handle: (_sender, teamId) => deleteTeam(deps, teamId) },
+    'teams:cleanupLocal': () => cleanUp(deps, null),
     'teams:cleanupTeam': {
       args: [TextArgument],
-      handle: (_sender, teamId) => (TEAM_ID_RE.test(teamId) ? cleanUp(services, teamId) : failed('bad_team')),
+      handle: (_sender, teamId) => (TEAM_ID_RE.test(teamId) ? cleanUp(deps, teamId) : failed('bad_team')),
     },
   });
 }
 
 /** The invitations stand whether or not their mails go out. */
-async function inviteMembers(services: TeamServices, teamId: string, emails: string[]) {
-  const client = services.client();
+async function inviteMembers(deps: TeamDeps, teamId: string, emails: string[]) {
+  const client = deps.client();
   const invited = await client.inviteMembers(teamId, emails);
   if (!invited.success) return invited;
   const results = listOf(invited.data);
@@ -96,8 +95,8 @@ async function inviteMembers(services: TeamServices, teamId: string, emails: str
   };
 }
 
-async function resendInvite(services: TeamServices, inviteId: string) {
-  const mailed = await services.client().sendMemberInviteEmails([inviteId]);
+async function resendInvite(deps: TeamDeps, inviteId: string) {
+  const mailed = await deps.client().sendMemberInviteEmails([inviteId]);
   if (!mailed.success) return mailed;
   const [result] = listOf(mailed.data.results);
   if (!result) return failed('no_result');
@@ -106,31 +105,29 @@ async function resendInvite(services: TeamServices, inviteId: string) {
 }
 
 /** Removes the team's key and days from this computer too: nothing else would once the team is gone. */
-async function deleteTeam(services: TeamServices, teamId: string): Promise<WipeReply> {
+async function deleteTeam(deps: TeamDeps, teamId: string): Promise<WipeReply> {
   if (!TEAM_ID_RE.test(teamId)) return failed('not_team_owner');
-  const deleted = await services.client().deleteTeam(teamId);
-  return deleted.success ? wipeWithLoopsStopped(services, () => wipeOwnedTeam(services, teamId)) : deleted;
+  const deleted = await deps.client().deleteTeam(teamId);
+  return deleted.success ? wipeWithLoopsStopped(deps, () => wipeOwnedTeam(deps, teamId)) : deleted;
 }
 
 /**
  * Removes what this computer holds of one team that was deleted elsewhere, or of all teams. It can't be undone, so the
  * backend is asked first whether a team is left.
  */
-async function cleanUp(services: TeamServices, teamId: string | null): Promise<WipeReply> {
-  const answer = await services.client().getMyTeams();
+async function cleanUp(deps: TeamDeps, teamId: string | null): Promise<WipeReply> {
+  const answer = await deps.client().getMyTeams();
   if (!answer.success) return answer;
   const { owned, managed } = answer.data;
   if ([...owned, ...managed].some(({ team_id }) => !teamId || team_id === teamId))
     return failed('team_exists');
-  return wipeWithLoopsStopped(services, () =>
-    teamId ? wipeOwnedTeam(services, teamId) : wipeLocalTeamState(services),
-  );
+  return wipeWithLoopsStopped(deps, () => (teamId ? wipeOwnedTeam(deps, teamId) : wipeLocalTeamState(deps)));
 }
 
 /** Stops the loops, wipes and starts them again, all without an await: no pass can open a store in between. */
-function wipeWithLoopsStopped(services: TeamServices, wipe: () => string[]): WipeReply {
-  services.getTeamLoops()?.stop();
+function wipeWithLoopsStopped(deps: TeamDeps, wipe: () => string[]): WipeReply {
+  deps.services.teamLoops?.stop();
   const survivors = wipe();
-  services.restartTeamLoops();
+  deps.restartTeamLoops();
   return survivors.length > 0 ? { ...failed('local_wipe_incomplete'), survivors } : { success: true };
 }

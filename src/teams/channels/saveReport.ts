@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Outcome } from '@workmosaic/shared';
 import type { ReportDefinition, TeamReport } from '../../bridge/channels/teams.ts';
 import { readersOf } from '../myTeams.ts';
-import type { TeamServices } from './teamServices.ts';
+import type { TeamDeps } from './teamDeps.ts';
 
 const addressesOf = (recipients: readonly (string | { email: string })[]): string =>
   [...new Set(recipients.map((each) => (typeof each === 'string' ? each : each.email).trim().toLowerCase()))]
@@ -23,12 +23,12 @@ const isNextTry = (first: ReportDefinition, next: ReportDefinition): boolean =>
  * Saves client reports. The backend may have saved a new one whose answer was lost. The next try changes that one: a
  * second would go out to the client beside it.
  */
-export function createReportSaver(services: TeamServices) {
+export function createReportSaver(deps: TeamDeps) {
   let unanswered: { teamId: string; definition: ReportDefinition } | null = null;
 
   return async (teamId: string, given: ReportDefinition): Promise<Outcome<{ report: TeamReport }>> => {
-    const client = services.client();
-    let definition = { ...given, tz: services.timezone() };
+    const client = deps.client();
+    let definition = { ...given, tz: deps.timezone() };
     if (!given.id && unanswered?.teamId === teamId && isNextTry(unanswered.definition, given)) {
       const first = unanswered.definition;
       const teams = await client.getMyTeams();

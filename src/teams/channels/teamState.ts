@@ -17,18 +17,18 @@ import { memberState } from '../member/memberSetup.ts';
 import { readBlocksThrough, readTeamName } from '../store/teamRange.ts';
 import { teamLogoUrl } from '../teamClient.ts';
 import { ownerKeyIds, teamFile } from '../teamFiles.ts';
-import type { TeamServices } from './teamServices.ts';
+import type { TeamDeps } from './teamDeps.ts';
 
 /** What every team screen shows: the backend's answer, with the state of each team's key and days on this computer. */
-export async function readTeamsState(services: TeamServices): Promise<Outcome<TeamsState>> {
-  const answer = await services.client().getMyTeams();
+export async function readTeamsState(deps: TeamDeps): Promise<Outcome<TeamsState>> {
+  const answer = await deps.client().getMyTeams();
   if (!answer.success) return answer;
   const teams = answer.data;
-  const owned = await Promise.all(teams.owned.map((team) => ownedTeamOf(services, team)));
-  const managed = await Promise.all(teams.managed.map((team) => managedTeamOf(services, team)));
-  if (managed.some(({ keyState }) => keyState === 'stored')) services.kickLoops();
+  const owned = await Promise.all(teams.owned.map((team) => ownedTeamOf(deps, team)));
+  const managed = await Promise.all(teams.managed.map((team) => managedTeamOf(deps, team)));
+  if (managed.some(({ keyState }) => keyState === 'stored')) deps.kickLoops();
   // A manager may share the computer with the team's owner, whose keys are no leftovers.
-  const ownerKeys = managed.length > 0 ? [] : orElse(() => ownerKeyIds(services.userDataDir), []);
+  const ownerKeys = managed.length > 0 ? [] : orElse(() => ownerKeyIds(deps.userDataDir), []);
   return {
     success: true,
     owned,
@@ -38,12 +38,12 @@ export async function readTeamsState(services: TeamServices): Promise<Outcome<Te
     managed,
     invites: teams.managerInvites,
     memberInvites: teams.memberInvites,
-    keyHealth: (await services.keyStore.available())
+    keyHealth: (await deps.keyStore.available())
       ? ([...owned, ...managed][0]?.keyHealth ?? null)
       : KEYCHAIN_UNAVAILABLE,
     staleOwnerTeams: ownerKeys
       .filter((id) => !owned.some(({ team_id }) => team_id === id))
-      .map((id) => ({ team_id: id, name: readTeamName(teamFile(services.userDataDir, id)) })),
+      .map((id) => ({ team_id: id, name: readTeamName(teamFile(deps.userDataDir, id)) })),
   };
 }
 
@@ -52,7 +52,7 @@ const displayFieldsOf = async ({ logo_path, public_key }: TeamRecord) => ({
   fingerprint: await fingerprint(public_key),
 });
 
-function membersOf({ userDataDir, now }: TeamServices, { team_id, members }: ReadTeamRecord): TeamMember[] {
+function membersOf({ userDataDir, now }: TeamDeps, { team_id, members }: ReadTeamRecord): TeamMember[] {
   const through = readBlocksThrough(teamFile(userDataDir, team_id));
   return members.map((member) => ({
     ...member,
@@ -61,18 +61,18 @@ function membersOf({ userDataDir, now }: TeamServices, { team_id, members }: Rea
   }));
 }
 
-async function ownedTeamOf(services: TeamServices, team: OwnedTeamRecord): Promise<OwnedTeam> {
+async function ownedTeamOf(deps: TeamDeps, team: OwnedTeamRecord): Promise<OwnedTeam> {
   return {
     ...team,
     ...(await displayFieldsOf(team)),
-    keyHealth: (await findTeamKey(services, team.team_id, team.public_key)).health,
-    members: membersOf(services, team),
+    keyHealth: (await findTeamKey(deps, team.team_id, team.public_key)).health,
+    members: membersOf(deps, team),
     managers: await Promise.all(
       team.managers.map(async (manager) => ({
         ...manager,
         code: await fingerprint(manager.device_public_key),
         // While that can't be read, the key can't be replaced either.
-        isCompared: await isCompared(services, manager).catch(() => true),
+        isCompared: await isCompared(deps, manager).catch(() => true),
       })),
     ),
   };
@@ -84,12 +84,12 @@ function healthOfKeyState(state: ManagedTeam['keyState']): TeamKeyHealth {
 }
 
 /** Takes over each field by name, so that the sealed team key never reaches a page. */
-async function managedTeamOf(services: TeamServices, team: ManagedTeamRecord): Promise<ManagedTeam> {
+async function managedTeamOf(deps: TeamDeps, team: ManagedTeamRecord): Promise<ManagedTeam> {
   const { manager_id, team_id, name, status, context, invites, reports, organization_name } = team;
   // If the keychain works, the error came from saving the copy of the team's key.
-  const keyState = await ensureManagedKey({ ...services, managed: team }).then(
+  const keyState = await ensureManagedKey({ ...deps, managed: team }).then(
     ({ state }) => state,
-    async () => ((await services.keyStore.available()) ? ('unopenable' as const) : KEYCHAIN_UNAVAILABLE),
+    async () => ((await deps.keyStore.available()) ? ('unopenable' as const) : KEYCHAIN_UNAVAILABLE),
   );
   return {
     manager_id,
@@ -102,7 +102,7 @@ async function managedTeamOf(services: TeamServices, team: ManagedTeamRecord): P
     keyState,
     keyHealth: healthOfKeyState(keyState),
     context,
-    members: membersOf(services, team),
+    members: membersOf(deps, team),
     invites,
     reports,
     organization_name,

@@ -89,7 +89,7 @@ export type SharedDays = NonNullable<ReturnType<typeof readSharedDays>>;
  * What this computer has shared of a member's last days. It is kept in the timeline's own file, to be lost together
  * with it: a computer whose timeline is gone must not take its days back from the team. Null when it can't be read.
  */
-export function readSharedDays(store: Pick<TaskEventStore, 'withHandle'> | null, member: Membership) {
+export function readSharedDays(store: Pick<TaskEventStore, 'withHandle'> | undefined, member: Membership) {
   const membership = [member.userId, member.team_id, member.joined_at].join('|');
   const read = store?.withHandle((db) => readTables(db, membership, member));
   if (!store || !read?.success) return null;

@@ -2,6 +2,7 @@ import { failed, type Outcome } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { StringEncryption } from '../../platform/platform.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
+import type { Slots } from '../../utils/slots.ts';
 import { createKeyStores } from '../keys/keyStore.ts';
 import { defaultDisplayName } from '../member/displayName.ts';
 import type { DaySources } from '../member/ownDays.ts';
@@ -11,17 +12,19 @@ import { type Answer, createTeamClient } from '../teamClient.ts';
 import { teamFile } from '../teamFiles.ts';
 import type { TeamAccount, TeamLoops } from '../teamLoops.ts';
 
-/** Each getter is called at the moment of a request, and answers null while its service is absent. */
-export interface TeamsHandlerDeps extends DaySources, TeamPlaces {
-  getAuthManager(): TeamAccount | null;
-  getSettingsManager(): { getSettings(): { timezone?: unknown } } | null;
-  getTeamLoops(): Omit<TeamLoops, 'userId'> | null;
-  restartTeamLoops(): void;
-  secrets: StringEncryption;
-  now(): number;
-}
+export type TeamsHandlerDeps = DaySources &
+  TeamPlaces & {
+    services: Slots<{
+      authManager: TeamAccount;
+      settingsManager: { getSettings(): { timezone?: unknown } };
+      teamLoops: Omit<TeamLoops, 'userId'>;
+    }>;
+    restartTeamLoops(): void;
+    secrets: StringEncryption;
+    now(): number;
+  };
 
-export type TeamServices = ReturnType<typeof createTeamServices>;
+export type TeamDeps = ReturnType<typeof createTeamDeps>;
 
 /** An id, a name or an address as a page sends it. The backend decides whether its value is right. */
 export const TextArgument = z.coerce
@@ -31,8 +34,8 @@ export const TextArgument = z.coerce
   .transform((given) => given ?? '');
 
 /** What the handlers of all team channels share. */
-export function createTeamServices(deps: TeamsHandlerDeps) {
-  const user = () => deps.getAuthManager()?.getCurrentUser();
+export function createTeamDeps(deps: TeamsHandlerDeps) {
+  const user = () => deps.services.authManager?.getCurrentUser();
 
   /** The path of a team's store; empty where the signed-in account has none. */
   function storeFile(teamId?: string | null): string {
@@ -42,8 +45,8 @@ export function createTeamServices(deps: TeamsHandlerDeps) {
 
   /** Has a change take effect now, and not with the next regular pass a quarter of an hour later. */
   function kickLoops(): void {
-    void deps.getTeamLoops()?.kickPusher();
-    void deps.getTeamLoops()?.kickIngest();
+    void deps.services.teamLoops?.kickPusher();
+    void deps.services.teamLoops?.kickIngest();
   }
 
   return {
@@ -53,9 +56,10 @@ export function createTeamServices(deps: TeamsHandlerDeps) {
     storeFile,
     kickLoops,
     /** Made anew for each request, whose calls then all go out under the same person's session. */
-    client: () => createTeamClient({ authManager: deps.getAuthManager(), userId: user()?.id, now: deps.now }),
+    client: () =>
+      createTeamClient({ authManager: deps.services.authManager, userId: user()?.id, now: deps.now }),
     ownName: () => defaultDisplayName(user()),
-    timezone: () => resolveTimezone(deps.getSettingsManager()?.getSettings()),
+    timezone: () => resolveTimezone(deps.services.settingsManager?.getSettings()),
 
     /** Waits for a change, and has the loops act on it if it succeeded. */
     async kickLoopsAfter<Reply extends Outcome>(change: Promise<Reply>): Promise<Reply> {
