@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { buildBundle } from '../../src/diagnostics/diagnosticsBundle.ts';
+import { Sendable } from '../../src/taskInference/index.ts';
 import { type BenchRow, below, figure } from '../tools/benchFigures.ts';
 
 /** What the engine writes in two busy days. */
@@ -33,7 +34,8 @@ export async function benchBundle(): Promise<BenchRow[]> {
   const delays = monitorEventLoopDelay({ resolution: 1 });
   delays.enable();
   const startMs = performance.now();
-  await buildBundle({ logsDir, userId: 'ada' });
+  const sendable = new Sendable(() => ({ tracking_excluded_apps: ['Diary'] }), 'darwin');
+  await buildBundle({ logsDir, userId: 'ada', judgeLog: (lines) => sendable.ofLog(lines, 0, []) });
   const tookMs = performance.now() - startMs;
   delays.disable();
   rmSync(logsDir, { recursive: true });
