@@ -24,4 +24,5 @@ export { liftToasts, Toasts } from './Toasts.tsx';
 export { Tooltip, TooltipArea } from './Tooltip.tsx';
 export { tellCutTexts } from './tellCutTexts.ts';
 export { useCopied } from './useCopied.ts';
+export { follow } from './useFollowing.ts';
 export { usePersonPicture, usePicture } from './usePicture.tsx';
