@@ -1,26 +1,41 @@
-import { listOf, parseJson } from '@workmosaic/shared';
+import { listOf, parseJson, recordOf } from '@workmosaic/shared';
 import type { BundleDoneEntry, MemberDone } from '../../bridge/channels/teams.ts';
-import { type MemberDaysOfFile, rangeFault, readTeamFile } from './readTeamFile.ts';
+import { isDayKey, type MemberDaysOfFile, rangeFault, readTeamFile } from './readTeamFile.ts';
 
 export const MEMBER_DONE_MAX_DAYS = 31;
 
 /** The days on which a member got something done, and those still to be listed, oldest first. Throws when the store can't be read. */
 export function readMemberDone(wanted: MemberDaysOfFile): MemberDone {
   if (rangeFault(wanted, MEMBER_DONE_MAX_DAYS)) return { days: [], pending: [] };
-  const stored = readTeamFile(wanted.file, (db) =>
-    db
+  const { memberUserId, fromDate, toDate } = wanted;
+  const read = readTeamFile(wanted.file, (db) => ({
+    stored: db
       .prepare<string[], { local_date: string; done: string | null; done_ready: number | null }>(`
         SELECT local_date, done, done_ready FROM team_days WHERE member_user_id = ? AND local_date BETWEEN ? AND ?
         ORDER BY local_date`)
-      .all(wanted.memberUserId, wanted.fromDate, wanted.toDate),
-  );
-  const days = listOf(stored).map(({ local_date, done }) => ({
+      .all(memberUserId, fromDate, toDate),
+    setup: db
+      .prepare<[string], string | null>('SELECT setup FROM team_roster WHERE member_user_id = ?')
+      .pluck()
+      .get(memberUserId),
+  }));
+  const stored = read?.stored ?? [];
+  // Of short days, and of those that their computer couldn't send yet, the team knows only by its report.
+  const reported = listOf(recordOf(parseJson(read?.setup)).open_days)
+    .filter(isDayKey)
+    .filter(
+      (day) => day >= fromDate && day <= toDate && !stored.some(({ local_date }) => local_date === day),
+    );
+  const days = stored.map(({ local_date, done }) => ({
     local_date,
     done: listOf(parseJson(done)) as BundleDoneEntry[],
   }));
   return {
     days: days.filter(({ done }) => done.length > 0),
     // A null comes from a program that never tells.
-    pending: listOf(stored).flatMap(({ local_date, done_ready }) => (done_ready === 0 ? local_date : [])),
+    pending: [
+      ...stored.flatMap(({ local_date, done_ready }) => (done_ready === 0 ? local_date : [])),
+      ...reported,
+    ].sort(),
   };
 }

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import type { TeamRangeRequest } from '../../bridge/channels/teams.ts';
+import type { SetupReport, TeamRangeRequest } from '../../bridge/channels/teams.ts';
 import { sqliteEngine } from '../../storage/index.ts';
 import { buildDayBundle } from '../bundle/blockBundle.ts';
 import { listKeyIds, ownerKeyIds, teamFile } from '../teamFiles.ts';
@@ -117,7 +117,8 @@ it('takes over the file of an earlier version', () => {
 it('reads a range, and how far each member’s days reach beyond it', async () => {
   const { store, file } = aStore();
   const done = [{ kind: 'done' as const, title: 'Shipped', thread: '', at: '' }];
-  store.replaceRoster(['ada', 'bob', 'cy'].map((user_id) => ({ user_id, joined_at: user_id })));
+  const setup = { open_days: ['2026-03-09', DAY, '2026-04-06'] } as SetupReport;
+  store.replaceRoster(['ada', 'bob', 'cy'].map((user_id) => ({ user_id, joined_at: user_id, setup })));
   store.replaceDay(aDay([0], { memberUserId: 'bob' }));
   store.replaceDay(aDay([60, 0], { done }));
   store.replaceDay(aDay([0], { localDate: '2026-04-02', done: [] }));
@@ -134,7 +135,7 @@ it('reads a range, and how far each member’s days reach beyond it', async () =
   });
   expect(readMemberDone({ file, memberUserId: 'ada', fromDate: DAY, toDate: '2026-04-09' })).toEqual({
     days: [{ local_date: DAY, done }],
-    pending: ['2026-04-03'],
+    pending: ['2026-04-03', '2026-04-06'],
   });
   const faults = await Promise.all(
     ['2026-04-01', '2026-02-28', '2026-3-31', '2026-13-01'].map((toDate) =>
