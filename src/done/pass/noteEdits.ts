@@ -1,12 +1,7 @@
 import { highestBy } from '@workmosaic/shared';
-import type { DeltaRow } from '../../taskInference/index.ts';
+import { type DeltaRow, writersOf } from '../../taskInference/index.ts';
 import type { EditItem } from './items.ts';
 import type { VisitIndex } from './visitIndex.ts';
-
-/** Applications whose windows show the person's own prose. */
-const OWN_NOTES = new Set(['obsidian']);
-/** Here colleagues write too, and a page comes into view piece by piece. */
-const SHARED_PAGES = new Set(['notion']);
 
 /** The notes seen on one surface, each as the set of its lines. The note that is open now comes last. */
 type Notes = Set<string>[];
@@ -20,10 +15,9 @@ interface Surface {
   isWriting: boolean;
 }
 
-const isAppOf = (apps: ReadonlySet<string>, { app }: DeltaRow) => apps.has(String(app).toLowerCase());
-
-export function isEditorRow(row: DeltaRow): boolean {
-  return row.read === 'ax' && !row.author && (isAppOf(OWN_NOTES, row) || isAppOf(SHARED_PAGES, row));
+/** Whether a row holds lines of a note or page, and no messages. */
+export function isEditorRow({ read, author, app }: DeltaRow): boolean {
+  return read === 'ax' && !author && ['own', 'shared'].includes(writersOf(app) ?? '');
 }
 
 /** The lines that the person added to their notes. Lines that appear because a note was opened don't count. */
@@ -37,7 +31,7 @@ export function editItems(rows: readonly DeltaRow[], visits: VisitIndex): EditIt
     const surface: Surface = surfaces.get(page) ?? {
       notes: [],
       lastLine: '',
-      isWriting: isAppOf(OWN_NOTES, row),
+      isWriting: writersOf(row.app) === 'own',
     };
     surfaces.set(page, surface);
     const { lastLine } = surface;

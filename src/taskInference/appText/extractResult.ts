@@ -6,6 +6,17 @@ export interface SelfName {
   name: string;
 }
 
+/** Whose words a window shows, which decides what in them can be the person's finished work. */
+export type Writers =
+  /** Every line begins with its sender. */
+  | 'signed'
+  /** The person alone. */
+  | 'own'
+  /** Colleagues too, on a page that comes into view piece by piece. */
+  | 'shared'
+  /** Anybody. */
+  | 'unknown';
+
 /** What one read of a window comes to, however it was read. */
 export interface ExtractResult {
   /** Scrubbed and within the budget; null exactly when the read is degraded. */

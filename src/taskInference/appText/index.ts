@@ -4,6 +4,6 @@
  */
 
 export { AppTextBinder } from './appTextBinder.ts';
-export { createAppTextReader, withTimeout } from './appTextReader.ts';
+export { createAppTextReader, withTimeout, writersOf } from './appTextReader.ts';
 export { createAppVersionResolver } from './appVersion.ts';
 export { SenderDrift } from './senderDrift.ts';

@@ -24,7 +24,7 @@ import { aroundOutlookMail, typedAndStamped } from './apps/harvests.ts';
 import { aroundNotionPage } from './apps/notion.ts';
 import { obsidianFromTree } from './apps/obsidian.ts';
 import { slackLinesFromTree, slackSelfFromTree } from './apps/slack.ts';
-import { degraded, type ExtractResult } from './extractResult.ts';
+import { degraded, type ExtractResult, type Writers } from './extractResult.ts';
 import { capHead, dropEchoes, newestMessagesOf, type Packed, packHarvest, userFirstOf } from './packing.ts';
 import {
   isOversized,
@@ -47,8 +47,7 @@ interface WinApp {
   };
   /** Finds the open conversation or note in the tree. */
   extract?(nodes: readonly WinNode[]): Packed;
-  /** Every line begins with its sender. */
-  authored?: boolean;
+  writers: Writers;
   /** The lines of the harvest that are no part of what is open; null where they can't be told from the rest. */
   around?(nodes: readonly WinNode[]): ReadonlySet<string> | null;
   self?: { app: string; mine(nodes: readonly WinNode[]): string | null };
@@ -59,16 +58,16 @@ const WIN_APP_KEYS: ReadonlyMap<string, WinApp> = new Map(
   Object.entries<WinApp>({
     slack: {
       extract: (nodes) => newestMessagesOf(slackLinesFromTree(nodes)),
-      authored: true,
+      writers: 'signed',
       self: { app: 'Slack', mine: slackSelfFromTree },
     },
     discord: {
       extract: (nodes) => newestMessagesOf(discordLinesFromTree(nodes)),
-      authored: true,
+      writers: 'signed',
       self: { app: 'Discord', mine: discordSelfFromTree },
     },
-    notion: { around: aroundNotionPage },
-    obsidian: { extract: obsidianFromTree },
+    notion: { around: aroundNotionPage, writers: 'shared' },
+    obsidian: { extract: obsidianFromTree, writers: 'own' },
     claude: {
       title: {
         mine: mineClaudeTitleFromControls,
@@ -76,7 +75,7 @@ const WIN_APP_KEYS: ReadonlyMap<string, WinApp> = new Map(
         titleable: claudeControlsViewTitleable,
       },
       extract: (nodes) => userFirstOf(claudeTurnsFromTree(nodes)),
-      authored: true,
+      writers: 'signed',
     },
     chatgpt: {
       title: {
@@ -85,16 +84,17 @@ const WIN_APP_KEYS: ReadonlyMap<string, WinApp> = new Map(
         titleable: chatgptControlsViewTitleable,
       },
       extract: (nodes) => userFirstOf(chatgptLinesFromTree(nodes)),
-      authored: true,
+      writers: 'signed',
     },
     // The scope keeps the previews of other conversations out.
     'whatsapp.root': {
       read: { discovery: 'webview2', scope: 'active-convo', mineConvo: true },
       around: typedAndStamped,
+      writers: 'unknown',
     },
-    onenote: { read: { discovery: 'app-window', harvest: 'textpattern' } },
+    onenote: { read: { discovery: 'app-window', harvest: 'textpattern' }, writers: 'shared' },
     // The new Outlook
-    olk: { around: aroundOutlookMail },
+    olk: { around: aroundOutlookMail, writers: 'unknown' },
   }),
 );
 
@@ -114,9 +114,11 @@ export function hasWinExtractor(appName: unknown): boolean {
   return winAppConfig(appName) !== undefined;
 }
 
+export const winWritersOf = (appName: unknown): Writers | undefined => winAppConfig(appName)?.writers;
+
 /** The key of an application whose lines name their senders. */
 export function winAuthoredKeyOf(appName: string): string | null {
-  return winAppConfig(appName)?.authored ? appName.toLowerCase() : null;
+  return winAppConfig(appName)?.writers === 'signed' ? appName.toLowerCase() : null;
 }
 
 /** How the add-on has to read an application; undefined where its defaults fit. */
