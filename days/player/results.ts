@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { shiftDateKey } from '@workmosaic/shared';
 import Database from 'better-sqlite3';
 import type { AnswerOf } from '../../src/bridge/channels.ts';
 import { formatDayInTz } from '../../src/utils/dayInTz.ts';
@@ -9,7 +10,11 @@ import type { RecordedDay } from './recordedDay.ts';
 /** What the pages of the signed-in person would show of the recorded days. */
 export async function askResults(player: DayPlayer, { start, timezone }: RecordedDay) {
   const [from, to] = [new Date(start), new Date(player.clock.now())];
-  const days = { fromDate: formatDayInTz(from, timezone), toDate: formatDayInTz(to, timezone) };
+  // Over the date line, the person may have come into the day before the first one, or after the last.
+  const days = {
+    fromDate: shiftDateKey(formatDayInTz(from, timezone), -1),
+    toDate: shiftDateKey(formatDayInTz(to, timezone), 1),
+  };
   const instants = { from: from.toISOString(), to: to.toISOString() };
   const { entries } = (await player.ask('done:getRangeEntries', days)) as AnswerOf<'done:getRangeEntries'>;
   const { blockEvents } = (await player.ask('stats:fetchRange', instants)) as AnswerOf<'stats:fetchRange'>;
