@@ -1,4 +1,4 @@
-import { ONE_DAY_MS } from '@workmosaic/shared';
+import { daysIntoWeek, ONE_DAY_MS } from '@workmosaic/shared';
 import { type DayCounters, dayKeyOf, type History, hourKeyOf } from './analyticsHistory.ts';
 
 const RECENT_DISTRACTIONS = 10;
@@ -20,7 +20,7 @@ function dayKeys(instantMs: number, firstOffset: number, length: number): string
   );
 }
 
-const weekOf = (instantMs: number) => dayKeys(instantMs, -new Date(instantMs).getDay(), 7);
+const weekOf = (instantMs: number) => dayKeys(instantMs, -daysIntoWeek(new Date(instantMs).getDay()), 7);
 
 function weekSummary({ dailyStats }: History, instantMs: number) {
   const days = weekOf(instantMs).flatMap((key) => dailyStats[key] ?? []);

@@ -1,4 +1,11 @@
-import { dayKeyInZone, dayStartInZone, ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
+import {
+  dayKeyInZone,
+  dayStartInZone,
+  daysIntoWeek,
+  ONE_DAY_MS,
+  ONE_HOUR_MS,
+  ONE_MINUTE_MS,
+} from '@workmosaic/shared';
 import { formatDayHeading, formatMonthDay, weekStartInZone, type YearMonth } from '../time/index.ts';
 
 const twoDigits = (value: number) => String(value).padStart(2, '0');
@@ -33,8 +40,9 @@ export function formatShortAgo(instant: string, nowMs = Date.now()): string {
 
 export const daysInMonth = (year: number, month: number): number => new Date(year, month + 1, 0).getDate();
 
-/** 0 is Sunday. */
-export const firstWeekdayOfMonth = (year: number, month: number): number => new Date(year, month, 1).getDay();
+/** How many days of its week lie before a month. */
+export const firstWeekdayOfMonth = (year: number, month: number): number =>
+  daysIntoWeek(new Date(year, month, 1).getDay());
 
 /** Mon, Jan 5 */
 export function formatWeekdayMonthDay({ year, month }: YearMonth, day: number): string {
@@ -81,7 +89,7 @@ export function groupByDay<T>(
   return days;
 }
 
-/** How many blocks happened since Sunday 0:00 in the zone. Instants are ISO 8601 in UTC and compare as texts. */
+/** How many blocks happened since the week began in the zone. Instants are ISO 8601 in UTC and compare as texts. */
 export function countSinceWeekStart(
   rows: readonly { occurred_at: string }[],
   timezone: string,

@@ -1,3 +1,4 @@
+import { WEEK } from '@workmosaic/shared';
 import { type KeyboardEvent, useRef } from 'react';
 import {
   blockHeatOpacity,
@@ -7,7 +8,7 @@ import {
   monthDayKey,
 } from '../blocking/index.ts';
 import { cx } from '../kit/index.ts';
-import { DAYS_BY_ARROW, WEEKDAY_LETTERS, WEEKDAY_NAMES, type YearMonth } from '../time/index.ts';
+import { DAYS_BY_ARROW, WEEKDAY_LETTERS, type YearMonth } from '../time/index.ts';
 
 const FOCUS_CALENDAR_CELLS = 42;
 const CELL = 'tabular h-11 rounded-control text-12';
@@ -41,8 +42,8 @@ export function FocusCalendarDays({ viewed, todayKey, selectedDay, rowsByDay, on
       className="grid grid-cols-7 gap-1"
       style={{ gridTemplateRows: `auto repeat(${FOCUS_CALENDAR_CELLS / 7}, 44px)` }}
     >
-      {WEEKDAY_NAMES.map((name, weekday) => (
-        <span key={name} aria-hidden className="pb-1 text-center font-medium text-11 text-faint">
+      {WEEK.map((weekday) => (
+        <span key={weekday} aria-hidden className="pb-1 text-center font-medium text-11 text-faint">
           {WEEKDAY_LETTERS[weekday]}
         </span>
       ))}

@@ -1,3 +1,4 @@
+import { daysIntoWeek, WEEK } from '@workmosaic/shared';
 import { CalendarDays, ChevronLeft, ChevronRight } from 'lucide-react';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
@@ -29,7 +30,8 @@ export function MonthDayPicker({ date, onPick }: PickerProps) {
   const [month, setMonth] = useState(() => subtractMonths(date, 0));
   const today = addLocalDays(new Date(), 0);
   const [selectedKey, todayKey] = [hostDateKey(date), hostDateKey(today)];
-  const days = Array.from({ length: CELLS }, (_, index) => addLocalDays(month, index - month.getDay()));
+  const leading = daysIntoWeek(month.getDay());
+  const days = Array.from({ length: CELLS }, (_, index) => addLocalDays(month, index - leading));
   const grid = useRef<HTMLDivElement>(null);
 
   const goOn = (event: KeyboardEvent, from: Date) => {
@@ -63,10 +65,9 @@ export function MonthDayPicker({ date, onPick }: PickerProps) {
         />
       </div>
       <div ref={grid} className="grid grid-cols-7 text-center">
-        {WEEKDAY_LETTERS.map((letter, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: two weekdays share a letter
-          <span key={index} aria-hidden className="py-1 text-11 text-faint">
-            {letter}
+        {WEEK.map((weekday) => (
+          <span key={weekday} aria-hidden className="py-1 text-11 text-faint">
+            {WEEKDAY_LETTERS[weekday]}
           </span>
         ))}
         {days.map((day) => {

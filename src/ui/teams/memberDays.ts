@@ -5,8 +5,8 @@ import {
   shiftDateKey,
   sumOf,
   TASK_INFERENCE_CONFIG,
+  weekStartOf,
 } from '@workmosaic/shared';
-import { noonOfDate } from '../time/index.ts';
 import type { ActivityItem, TaskRow } from '../timeline/index.ts';
 
 /** A block of a member's day, as the team's store holds it. */
@@ -100,8 +100,8 @@ export function memberMinutesAndTasks(
 
 /** The week of a day with a week on either side, so that one answer serves while the person looks around. */
 export function memberViewRange(dayKey: string): DayRange {
-  const sunday = shiftDateKey(dayKey, -noonOfDate(dayKey).getDay());
-  return { fromDate: shiftDateKey(sunday, -7), toDate: shiftDateKey(sunday, 13) };
+  const firstDay = weekStartOf(dayKey);
+  return { fromDate: shiftDateKey(firstDay, -7), toDate: shiftDateKey(firstDay, 13) };
 }
 
 /** The member list can be searched when it is longer than this. */

@@ -1,3 +1,5 @@
+import { daysIntoWeek } from '@workmosaic/shared';
+
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
 /** YYYY-MM-DD of what the computer's own calendar shows. */
@@ -15,13 +17,13 @@ export function addLocalDays(date: Date, days: number): Date {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
 }
 
-/** On a Sunday or Monday, the week that begins on Sunday is still nearly empty. */
-export const hasWeekJustBegun = (today = new Date()): boolean => today.getDay() <= 1;
+/** On its first two days, the current week is still nearly empty. */
+export const hasWeekJustBegun = (today = new Date()): boolean => daysIntoWeek(today.getDay()) <= 1;
 
-/** The seven days of the date's week, from Sunday on; while that has just begun, weeks end with the last day's weekday. */
+/** The seven days of the date's week. While the current one has just begun, weeks end with the last day's weekday. */
 export function weekOf(date: Date, lastDay = new Date(), today = lastDay): Date[] {
-  const first = hasWeekJustBegun(today) ? lastDay.getDay() + 1 : 0;
-  const sinceFirst = (date.getDay() - first + 7) % 7;
+  const first = hasWeekJustBegun(today) ? lastDay.getDay() + 1 : undefined;
+  const sinceFirst = daysIntoWeek(date.getDay(), first);
   return Array.from({ length: 7 }, (_, index) => addLocalDays(date, index - sinceFirst));
 }
 

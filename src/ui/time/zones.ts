@@ -1,4 +1,4 @@
-import { dayKeyInZone, dayStartInZone, ONE_DAY_MS, wallClockInZone } from '@workmosaic/shared';
+import { dayKeyInZone, dayStartInZone, wallClockInZone, weekStartOf } from '@workmosaic/shared';
 import { formatMinuteOfDay } from './formats.ts';
 
 /** A month of a year; `month` counts from 0. */
@@ -7,12 +7,10 @@ export interface YearMonth {
   month: number;
 }
 
-/** The instant, in ISO 8601, at which the Sunday of the instant's week begins in the zone. */
+/** The instant, in ISO 8601, at which the instant's week begins in the zone. */
 export function weekStartInZone(instant: number | Date, timezone: string): string {
-  const wallClock = wallClockInZone(Number(instant), timezone);
-  const utcMidnightMs = Math.floor(wallClock.getTime() / ONE_DAY_MS) * ONE_DAY_MS;
-  const sundayMs = utcMidnightMs - wallClock.getUTCDay() * ONE_DAY_MS;
-  return new Date(dayStartInZone(sundayMs, timezone)).toISOString();
+  const firstDay = weekStartOf(dayKeyInZone(Number(instant), timezone));
+  return new Date(dayStartInZone(Date.parse(firstDay), timezone)).toISOString();
 }
 
 /** The instant, in ISO 8601, at which a month begins in the zone; month 12 is the next January. */
