@@ -20,6 +20,7 @@ export * from './orElse.ts';
 export * from './outcome.ts';
 export * from './parseJson.ts';
 export * from './pluralize.ts';
+export * from './remembered.ts';
 export * from './settings/index.ts';
 export * from './setupNudges.ts';
 export * from './ticketSources.ts';

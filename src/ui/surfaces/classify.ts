@@ -1,4 +1,4 @@
-import { withoutWww } from '@workmosaic/shared';
+import { remembered, withoutWww } from '@workmosaic/shared';
 import {
   APP_CATEGORIES,
   CATEGORY_COLORS,
@@ -7,7 +7,6 @@ import {
   HASH_COLORS,
   SITE_CATEGORY_KEYS,
 } from './categories.ts';
-import { remembered } from './remembered.ts';
 
 const APP_PREFIX = 'app:';
 /** "Adobe Photoshop 2026" */

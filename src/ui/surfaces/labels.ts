@@ -1,6 +1,5 @@
-import { APP_DISPLAY_NAMES, withoutWww } from '@workmosaic/shared';
+import { APP_DISPLAY_NAMES, remembered, withoutWww } from '@workmosaic/shared';
 import type { SpanView } from '../../bridge/channels/timeline.ts';
-import { remembered } from './remembered.ts';
 
 /** A span as the background process hands it out: no title and no captured text. */
 export type BlockSpan = SpanView;

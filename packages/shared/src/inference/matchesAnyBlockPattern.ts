@@ -1,3 +1,4 @@
+import { remembered } from '../remembered.ts';
 import { webAddressIn } from '../webAddressIn.ts';
 import { withoutWww } from '../withoutWww.ts';
 
@@ -27,7 +28,7 @@ function covers(pattern: Place | null, page: Place): boolean {
   return isHostCovered && isPortCovered && page.path.startsWith(pattern.path);
 }
 
-function placeOf(text: unknown): Place | null {
+const placeOf = remembered((text: unknown): Place | null => {
   if (typeof text !== 'string' || text === '') return null;
   const hasScheme = /^[a-z][a-z0-9+.-]*:\/\//i.test(text);
   const address = webAddressIn(text) ?? (hasScheme ? text : `https://${text}`);
@@ -37,7 +38,7 @@ function placeOf(text: unknown): Place | null {
   const segments = pathname.toLowerCase().split('/').filter(Boolean);
   const knownPort = port || (address === text ? (DEFAULT_PORTS.get(protocol) ?? null) : null);
   return host === '' ? null : { host, port: knownPort, path: ['', ...segments, ''].join('/') };
-}
+});
 
 const DEFAULT_PORTS: ReadonlyMap<string, string> = new Map([
   ['http:', '80'],
