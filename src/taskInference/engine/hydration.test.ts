@@ -153,6 +153,19 @@ it('counts pages also in the hours that a clock that went ahead had made look li
   ]);
 });
 
+it('counts all the time on a page during which the clock was set back', async () => {
+  await desk.start();
+  desk.focus('Google Chrome');
+  const focus_start = new Date(desk.clock.now()).toISOString();
+  await desk.work(60);
+  desk.clock.set(desk.clock.now() - 40 * ONE_MINUTE_MS);
+  await desk.browse('https://docs.example.com/plan', 30, { focus_start, input_active_seconds: 90 * 60 });
+  await desk.wait(30);
+  expect(desk.rows().map(([title, , activeSec]) => [title, Math.round(activeSec / 60)])).toEqual([
+    ['plan', 90],
+  ]);
+});
+
 it.each([
   ['a weekend', 64, false],
   ['a leave of eight weeks', 55 * 24, false],

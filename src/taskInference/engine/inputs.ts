@@ -150,7 +150,8 @@ export function onNativeIdleBreak(engine: Engine, trim: TrimInfo): void {
 }
 
 /** No span may hold times of two different clocks. */
-export function onClockJump(engine: Engine): void {
+export function onClockJump(engine: Engine, setBackMs: number): void {
+  if (setBackMs > 0) engine.clockSetBack = { atMs: engine.now(), byMs: setBackMs };
   if (takesInput(engine)) void finalizeOpenSpan(engine);
   noteSetClock(engine);
 }
