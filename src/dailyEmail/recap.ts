@@ -1,6 +1,6 @@
 import { activeSecondsOf, cutText, groupBy, sumOf } from '@workmosaic/shared';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
-import { type DoneEntry, latestTimeOf, placeLinkOf } from '../stats/index.ts';
+import { type DoneEntry, latestPlaceInDay, latestTimeOf, placeLinkOf } from '../stats/index.ts';
 import { byText } from '../utils/byText.ts';
 
 const RECAP_MAX_ENTRIES = 100;
@@ -32,7 +32,11 @@ export function buildRecap(
   rows: readonly TimedRow[],
 ): { threads: RecapThread[] } {
   const rowsBySession = groupBy(rows, (row) => row.session_id);
-  const bySession = groupBy(entries.slice(0, RECAP_MAX_ENTRIES), ({ thread_label, session_id }) =>
+  const listed = entries
+    .slice(0, RECAP_MAX_ENTRIES)
+    .filter(({ title }) => title)
+    .sort(byTime);
+  const bySession = groupBy(listed, ({ thread_label, session_id }) =>
     thread_label.startsWith('(') ? null : session_id,
   );
   const threads = [...bySession].map(
@@ -40,18 +44,11 @@ export function buildRecap(
       label: session === null ? OTHER_WORK : own[0].thread_label,
       minutes:
         session === null ? null : Math.round(sumOf(rowsBySession.get(session) ?? [], activeSecondsOf) / 60),
-      entries: own
-        .filter(({ title }) => title)
-        .map(toRecapEntry)
-        .sort(byTime),
+      entries: own.map(toRecapEntry),
     }),
   );
   const isOther = (thread: RecapThread) => Number(thread.minutes === null);
-  return {
-    threads: threads
-      .filter((thread) => thread.entries.length > 0)
-      .sort((a, b) => isOther(a) - isOther(b) || byTime(a.entries[0], b.entries[0])),
-  };
+  return { threads: threads.sort((a, b) => isOther(a) - isOther(b)) };
 }
 
 function toRecapEntry({ kind, title, evidence }: DoneEntry): RecapEntry {
@@ -63,6 +60,6 @@ function toRecapEntry({ kind, title, evidence }: DoneEntry): RecapEntry {
   };
 }
 
-function byTime(a: RecapEntry, b: RecapEntry): number {
-  return byText(a.at || NO_TIME, b.at || NO_TIME);
+function byTime(a: DoneEntry, b: DoneEntry): number {
+  return byText(latestPlaceInDay(a.evidence) || NO_TIME, latestPlaceInDay(b.evidence) || NO_TIME);
 }

@@ -52,11 +52,20 @@ export function underSendableTask<Entry extends Pick<DoneEntry, 'session_id' | '
   return { ...entry, thread_label: names[0] ?? '(withheld)' };
 }
 
-/** "HH:MM" of an entry's last evidence, or empty. */
-export function latestTimeOf(evidence: readonly EvidenceItem[]): string {
-  const times = evidence.map(({ time }) => String(time)).filter((time) => /^\d\d:\d\d$/.test(time));
-  return times.sort().at(-1) ?? '';
+/** By these texts, what was done after midnight follows the evening before it. Empty without a time. */
+export function latestPlaceInDay(evidence: readonly EvidenceItem[]): string {
+  const timed = evidence.filter(({ time }) => /^\d\d:\d\d$/.test(String(time)));
+  return (
+    timed
+      .map(({ time, next_day }) => `${next_day ? 1 : 0} ${time}`)
+      .sort()
+      .at(-1) ?? ''
+  );
 }
+
+/** "HH:MM" of an entry's last evidence, or empty. */
+export const latestTimeOf = (evidence: readonly EvidenceItem[]): string =>
+  latestPlaceInDay(evidence).slice(2);
 
 /** What the person typed stays behind: no reader of a done day ever holds it. */
 export function toDoneDayEntry({ kind, title, thread_label, evidence }: DoneEntry): DoneDayEntry {

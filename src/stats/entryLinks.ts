@@ -2,6 +2,8 @@
 export interface EvidenceItem {
   /** "HH:MM" in the person's time zone. */
   time?: string;
+  /** It was after the midnight that ended the day under which it is listed. */
+  next_day?: boolean;
   kind?: string;
   text?: string;
   surface_type?: 'web' | 'app';

@@ -17,7 +17,14 @@ export {
   toRunBlock,
 } from './collapseToRuns.ts';
 export { dayAsItStands, type RecordedNow, rowDays, windowAround } from './dayVisits.ts';
-export { type DoneEntry, latestTimeOf, toDoneDayEntry, toDoneEntry, underSendableTask } from './doneDay.ts';
+export {
+  type DoneEntry,
+  latestPlaceInDay,
+  latestTimeOf,
+  toDoneDayEntry,
+  toDoneEntry,
+  underSendableTask,
+} from './doneDay.ts';
 export { commitUrlOf, type EvidenceItem, placeLinkOf } from './entryLinks.ts';
 export { InfJsonlLogger, inferenceRecordsOf } from './infJsonlLogger.ts';
 export { OpenVisit } from './openVisit.ts';

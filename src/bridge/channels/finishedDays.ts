@@ -4,6 +4,8 @@ import type { DayRange, Outcome } from '@workmosaic/shared';
 export interface EvidenceItem {
   /** "HH:MM", local. */
   time?: string;
+  /** The time is after the midnight that ended the entry's day. */
+  next_day?: boolean;
   kind?: string;
   surface_type?: 'web' | 'app' | null;
   surface_identity?: string | null;

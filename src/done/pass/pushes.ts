@@ -1,7 +1,7 @@
-import type { ZoneClock } from '@workmosaic/shared';
 import { groupBy, highestBy, parseJson } from '@workmosaic/shared';
 import { commitUrlOf, type EvidenceItem } from '../../stats/index.ts';
 import { scrubPath, scrubRecord } from '../../taskInference/index.ts';
+import { type DayClock, timeOn } from './threadText.ts';
 
 /** A push as the store of work outcomes keeps it. */
 export interface PushRow {
@@ -44,7 +44,7 @@ export function withoutLaterPrompts(
 }
 
 /** One commit pushed to several branches counts as one push. Secrets are scrubbed again, for rows of older versions. */
-export function buildPushes(rows: readonly PushRow[], clock: ZoneClock): Push[] {
+export function buildPushes(rows: readonly PushRow[], clock: DayClock): Push[] {
   return [...groupBy(rows, ({ repo, head }) => `${head} ${repo}`).values()].map((group, index) => {
     const [first] = group;
     const t = Math.min(...group.map((row) => row.pushed_at));
@@ -52,7 +52,7 @@ export function buildPushes(rows: readonly PushRow[], clock: ZoneClock): Push[] 
     const refs = [...new Set(group.map((row) => scrubPath(row.ref)))].join(', ');
     const text = `${repo} (${refs}): ${quotedSubjects(first).join('; ')}`;
     const item = {
-      time: clock.time24(t),
+      ...timeOn(clock, t),
       kind: 'push',
       text,
       repo,

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import { clockOfZone, groupBy, rankedTotals } from '@workmosaic/shared';
+import { clockOfZone, dayStartInZone, groupBy, ONE_DAY_MS, rankedTotals } from '@workmosaic/shared';
 import type { EvidenceItem } from '../../stats/index.ts';
 import { type DeltaRow, joinInSlices } from '../../taskInference/index.ts';
 import { clickItems, isCommittingClick } from './clicks.ts';
@@ -54,7 +54,8 @@ export async function buildThreadDays(
   told: readonly EvidenceItem[] = [...answered.values()].flat(),
 ): Promise<{ threadDays: ThreadDay[]; pushes: Push[] }> {
   const { day, threadOf, selfNames } = inputs;
-  const clock = clockOfZone(inputs.tz);
+  const nextMidnight = Date.parse(day) + ONE_DAY_MS;
+  const clock = { ...clockOfZone(inputs.tz), dayEndMs: dayStartInZone(nextMidnight, inputs.tz) };
   const listedIn = new Map(
     [...answered].flatMap(([thread, cited]) => cited.map((item) => [evidenceKey(item), thread])),
   );

@@ -16,6 +16,16 @@ export type DoneBlock = Pick<
   'title' | 'occurred_at' | 'inference_window' | 'session_id' | 'surfaces' | 'evidence' | 'duration_minutes'
 >;
 
+/** The clock of a day that is listed. */
+export interface DayClock extends ZoneClock {
+  dayEndMs: number;
+}
+
+export const timeOn = (clock: DayClock, instantMs: number): Pick<EvidenceItem, 'time' | 'next_day'> => ({
+  time: clock.time24(instantMs),
+  ...(instantMs >= clock.dayEndMs && { next_day: true }),
+});
+
 export type PlacedItem = Item & { span: DoneSpan };
 
 interface Thread {
@@ -27,7 +37,7 @@ interface Thread {
   items: readonly PlacedItem[];
 }
 
-export function renderBody({ label, day, selfNames, blocks, items }: Thread, clock: ZoneClock) {
+export function renderBody({ label, day, selfNames, blocks, items }: Thread, clock: DayClock) {
   const { lines, evidence, prompts } = renderItems(items, clock);
   const body = [
     `Thread: ${label}`,
@@ -56,7 +66,7 @@ function blockLines(blocks: readonly DoneBlock[], clock: ZoneClock): string[] {
   });
 }
 
-function renderItems(items: readonly PlacedItem[], clock: ZoneClock) {
+function renderItems(items: readonly PlacedItem[], clock: DayClock) {
   const counts = { line: 0, edit: 0, click: 0, meeting: 0 };
   const evidence = new Map<string, EvidenceItem>();
   const prompts = new Map<string, number>();
@@ -79,10 +89,10 @@ function isPrompt(item: PlacedItem): boolean {
   return item.type === 'line' && item.you && (item.isPrompt || isLlmChatApp(item.span.app));
 }
 
-export function evidenceOf(item: PlacedItem, clock: ZoneClock): EvidenceItem {
+export function evidenceOf(item: PlacedItem, clock: DayClock): EvidenceItem {
   const { surface_type, surface_identity, app } = item.span;
   return {
-    time: clock.time24(item.t),
+    ...timeOn(clock, item.t),
     kind: item.type,
     text: itemText(item, clock),
     surface_type,

@@ -42,9 +42,14 @@ const OTHER_WORK = 'Other work';
 export const noEntriesText = ({ pending }: Pick<DoneRows, 'pending'>, when = 'on this day'): string =>
   pending.length > 0 ? 'Not ready yet.' : `No finished work recorded ${when}.`;
 
-/** The latest time in the entry's evidence, as a minute of the day; -1 when there is none. */
+/** The latest time in the entry's evidence, as a minute since its day began; -1 when there is none. */
 export const doneEntryMinute = (entry: Pick<DoneEntry, 'evidence'>): number =>
-  Math.max(-1, ...entry.evidence.map(({ time }) => parseClockMinutes(time)));
+  Math.max(-1, ...entry.evidence.map(minuteOf));
+
+function minuteOf({ time, next_day }: EvidenceItem): number {
+  const minute = parseClockMinutes(time);
+  return next_day && minute >= 0 ? minute + 24 * 60 : minute;
+}
 
 export const sortDoneEntries = <E extends Pick<DoneEntry, 'evidence'>>(entries: readonly E[]): E[] =>
   entries.toSorted((a, b) => doneEntryMinute(a) - doneEntryMinute(b));
