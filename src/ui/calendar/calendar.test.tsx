@@ -281,24 +281,45 @@ it.each([
   expect(document.querySelector('.time-hours')!.scrollTop / HOUR_PX).toBeCloseTo(top, 1);
 });
 
+/** A grid of ten hours of today, with half an hour of work at each of these. */
+function aGrid(starts: number[]) {
+  const grid = document.createElement('div');
+  vi.spyOn(grid, 'clientHeight', 'get').mockReturnValue(10 * HOUR_PX);
+  const hours = { current: grid };
+  const { rerender } = renderHook(
+    (drawn) => {
+      const boxes = drawn.map((hour) => ({
+        top: hour * HOUR_PX,
+        height: HOUR_PX / 2,
+        xOffset: 0,
+        width: 100,
+      }));
+      useGridScroll(hours, boxes, true);
+    },
+    { initialProps: starts },
+  );
+  return { grid, rerender };
+}
+
 it('shows the morning that arrives after the live block, unless the person has scrolled', () => {
   vi.useFakeTimers({ now: new Date(2026, 2, 4, 16) });
   withStandIn();
-  const grid = document.createElement('div');
-  vi.spyOn(grid, 'clientHeight', 'get').mockReturnValue(10 * HOUR_PX);
-  const { rerender } = renderHook(
-    ({ starts }) => {
-      const boxes = starts.map((hour) => ({ top: hour * HOUR_PX, height: HOUR_PX, xOffset: 0, width: 100 }));
-      useGridScroll({ current: grid }, boxes, true);
-    },
-    { initialProps: { starts: [15] } },
-  );
-  rerender({ starts: [9, 15] });
+  const { grid, rerender } = aGrid([15]);
+  rerender([9, 15]);
   expect(grid.scrollTop).toBe(9 * HOUR_PX);
   grid.scrollTop = 11 * HOUR_PX;
   fireEvent.scroll(grid);
-  rerender({ starts: [8, 9, 15] });
+  rerender([8, 9, 15]);
   expect(grid.scrollTop).toBe(11 * HOUR_PX);
+});
+
+it('stays where it opened while the present moment is in sight', async () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 4, 21, 14) });
+  withStandIn();
+  const { grid } = aGrid([9, 11.25, 11.75, 15]);
+  const opened = grid.scrollTop;
+  await pass(60_000);
+  expect(grid.scrollTop).toBe(opened);
 });
 
 it.each([
