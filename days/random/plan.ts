@@ -145,7 +145,8 @@ export function planDay(seed: number): Plan {
       signedOut: () => ({ next: chance.oneOf(ACCOUNTS) }),
       off: () => ({ isKilled: chance.is(0.6) }),
       journey: () => ({ zone: chance.oneOf(ZONES) }),
-      wrongClock: () => ({ byMs: Math.round(chance.between(-12, 12) * HOUR_SEC * 1000) }),
+      // Often by less than somebody stays on one page.
+      wrongClock: () => ({ byMs: Math.round(chance.between(-1, 1) ** 3 * 12 * HOUR_SEC * 1000) }),
     }[kind as string];
     for (let atSec = 0; ; ) {
       atSec += chance.spread(0.05, 4) * (HOUR_SEC / times);
