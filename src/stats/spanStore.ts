@@ -421,11 +421,11 @@ const endOf = (span: Partial<Span>): number => span.last_active_at ?? span.first
 const overlaps = (span: Span, fromMs: number, toMs: number) =>
   (span.last_active_at ?? 0) >= fromMs && (span.first_opened_at ?? 0) <= toMs;
 
-/** What the lines of a window's visits hold, whatever the time zone: one of these texts. */
+/** What the lines of a window's visits hold, whatever the time zone. For ten days at a time: each text takes a search. */
 function datesIn(fromMs: number, toMs: number): string[] {
   const dayOf = (ms: number) => new Date(ms).toISOString().slice(0, 10);
   const days = dayKeysBetween(dayOf(fromMs - 2 * ONE_DAY_MS), dayOf(toMs + ONE_DAY_MS));
-  return days.map((day) => `"local_date":"${day}"`);
+  return [...new Set(days.map((day) => `"local_date":"${day.slice(0, -1)}`))];
 }
 
 function reportLoss(kind: 'span' | 'attribution', what: string, error: unknown): void {

@@ -93,10 +93,12 @@ export async function* tailEventBatches(
     const { size } = await file.stat();
     const bytes = sinceTs === undefined ? capBytes : await bytesSince(file, size, capBytes, sinceTs);
     let position = Math.max(0, size - bytes);
+    // Few of these are parsed.
+    const batchBytes = anyOf ? 4 * BATCH_BYTES : BATCH_BYTES;
     let startsInsideLine = position > 0;
     let unfinished = Buffer.alloc(0);
     while (position < size) {
-      const piece = Buffer.alloc(Math.min(BATCH_BYTES, size - position));
+      const piece = Buffer.allocUnsafe(Math.min(batchBytes, size - position));
       const { bytesRead } = await file.read(piece, 0, piece.length, position);
       position = bytesRead === 0 ? size : position + bytesRead;
       const read = Buffer.concat([unfinished, piece.subarray(0, bytesRead)]);
