@@ -54,13 +54,10 @@ export function underSendableTask<Entry extends Pick<DoneEntry, 'session_id' | '
 
 /** By these texts, what was done after midnight follows the evening before it. Empty without a time. */
 export function latestPlaceInDay(evidence: readonly EvidenceItem[]): string {
-  const timed = evidence.filter(({ time }) => /^\d\d:\d\d$/.test(String(time)));
-  return (
-    timed
-      .map(({ time, next_day }) => `${next_day ? 1 : 0} ${time}`)
-      .sort()
-      .at(-1) ?? ''
+  const times = evidence.flatMap(({ time, next_day }) =>
+    /^\d\d:\d\d$/.test(String(time)) ? `${next_day ? 1 : 0} ${time}` : [],
   );
+  return times.sort().at(-1) ?? '';
 }
 
 /** "HH:MM" of an entry's last evidence, or empty. */
