@@ -15,7 +15,6 @@ const PICTURES: readonly Screen[] = [
   { name: 'timeline', route: '#/calendar' },
   { name: 'block', route: '#/calendar', press: ['.time-block:has-text("Round invoice totals once")'] },
   { name: 'done', route: '#/calendar', press: ['[role=tab]:text-is("Tasks")'] },
-  { name: 'blocks', route: '#/blocks' },
   { name: 'team', route: '#/team' },
   // Last, since the task that goes on gets its name a moment after the start.
   { name: 'home', route: '#/' },
