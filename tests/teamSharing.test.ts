@@ -384,6 +384,9 @@ describe('the team’s key', () => {
     rmdirSync(compared);
     renameSync(`${compared}.away`, compared);
     expect(await keepsAccess()).toEqual([true, false, false]);
+    const locked = vi.spyOn(owner.keychain, 'isAvailable').mockResolvedValue(false);
+    expect((await keepsAccess())[0]).toBe(true);
+    locked.mockRestore();
     const requests = vi.spyOn(globalThis, 'fetch');
     await owner.ask('teams:rotateKey', teamId);
     const sent = requests.mock.calls.find(([url]) => String(url).endsWith('/rotate_team_key'))?.[1]?.body;
