@@ -37,11 +37,9 @@ export function managerEndpoints({ procedure, edgeFunction, mail }: Backend, tab
   });
 
   edgeFunction('manager-invite-email', z.object({ manager_id: z.string() }), (caller, { manager_id }) => {
-    const { id, team_id, email } = managerOfOwnTeam(caller, manager_id);
-    const sql =
-      "UPDATE team_managers SET emailed_at = ? WHERE id = ? AND status = 'invited' AND emailed_at IS NULL";
+    const { status, team_id, email } = managerOfOwnTeam(caller, manager_id);
+    if (status !== 'invited') return { sent: false };
     if (!tables.mayMailInvite(team_id, email, 'manager') || !tables.mayMail(caller)) return { sent: false };
-    if (run(sql, nowIso(), id) === 0) return { sent: false };
     const { name } = tables.team(team_id);
     mail({
       to: email,
