@@ -1,7 +1,7 @@
 import { basename } from 'node:path/posix';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { equalsIgnoreCase } from '@workmosaic/shared';
-import type { Environment, OsName, SystemTools, ToolOptions, ToolResult } from '../platform.ts';
+import type { Environment, OsName, SystemTools, ToolResult } from '../platform.ts';
 import { createRealTools } from '../realTools.ts';
 import { executableOf, processesOn } from './playedProcesses.ts';
 import { reportedApplication } from './reportedNames.ts';
@@ -15,15 +15,8 @@ export interface PlayedToolNeeds {
   showAddress(url: string): void;
 }
 
-/**
- * Answers what the tool prints, some only once a person has answered a question; one that throws ends with code 1 and
- * the message.
- */
-type PlayedTool = (
-  args: readonly string[],
-  needs: PlayedToolNeeds,
-  options: ToolOptions,
-) => string | Promise<string>;
+/** Answers what the tool prints; one that throws ends with code 1 and the message. */
+type PlayedTool = (args: readonly string[], needs: PlayedToolNeeds) => string;
 
 const APPLICATION_VERSION = '1.0';
 const NO_PROCESS = 'No such application or process';
@@ -143,21 +136,18 @@ export function createPlayedTools(needs: PlayedToolNeeds): SystemTools & { isRun
   const toolOf = (program: string): PlayedTool | undefined =>
     Object.entries(TOOLS[desktop.os]).find(([name]) => name === nameOf(program))?.[1];
 
-  const play = (program: string, args: readonly string[], options: ToolOptions) => {
+  const play = (program: string, args: readonly string[]): ToolResult => {
     const tool = toolOf(program);
     if (!tool) throw missing(program);
-    const printed = (stdout: string): ToolResult => ({ code: 0, timedOut: false, stdout, stderr: '' });
-    const failed = ({ message }: Error): ToolResult => ({ ...printed(''), code: 1, stderr: message });
     try {
-      const output = tool(args, needs, options);
-      return typeof output === 'string' ? printed(output) : output.then(printed, failed);
+      return { code: 0, timedOut: false, stdout: tool(args, needs), stderr: '' };
     } catch (error) {
-      return failed(error as Error);
+      return { code: 1, timedOut: false, stdout: '', stderr: (error as Error).message };
     }
   };
 
   return {
-    /** They take real time, which a played clock has to wait for; a person's answer takes played time. */
+    /** They take real time, which a played clock has to wait for. */
     isRunning: () => running > 0,
     exists: (program) => isGit(program) || toolOf(program) !== undefined,
     async run(program, args, options = {}) {
@@ -166,13 +156,13 @@ export function createPlayedTools(needs: PlayedToolNeeds): SystemTools & { isRun
         if (isGit(program)) return await real.run('git', args, options);
         // No real tool has its effect within the call that starts it.
         await nextTurn();
-        return play(program, args, options);
+        return play(program, args);
       } finally {
         running--;
       }
     },
     runSync: (program, args, options = {}) =>
-      isGit(program) ? real.runSync('git', args, options) : (play(program, args, options) as ToolResult),
+      isGit(program) ? real.runSync('git', args, options) : play(program, args),
     async launch(program, [url]) {
       const application = desktop.byPath(program);
       if (!application) throw missing(program);

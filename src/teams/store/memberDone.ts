@@ -4,7 +4,7 @@ import { isDayKey, type MemberDaysOfFile, rangeFault, readTeamFile } from './rea
 
 export const MEMBER_DONE_MAX_DAYS = 31;
 
-/** The days on which a member got something done, and those still to be listed, oldest first. Throws when the store can't be read. */
+/** The days on which a member got something done, and those still to be listed. Throws when the store can't be read. */
 export function readMemberDone(wanted: MemberDaysOfFile): MemberDone {
   if (rangeFault(wanted, MEMBER_DONE_MAX_DAYS)) return { days: [], pending: [] };
   const { memberUserId, fromDate, toDate } = wanted;
@@ -21,11 +21,9 @@ export function readMemberDone(wanted: MemberDaysOfFile): MemberDone {
   }));
   const stored = read?.stored ?? [];
   // Of short days, and of those that their computer couldn't send yet, the team knows only by its report.
-  const reported = listOf(recordOf(parseJson(read?.setup)).open_days)
-    .filter(isDayKey)
-    .filter(
-      (day) => day >= fromDate && day <= toDate && !stored.some(({ local_date }) => local_date === day),
-    );
+  const reported = listOf(recordOf(parseJson(read?.setup)).open_days).filter(isDayKey);
+  const isLacking = (day: string) =>
+    day >= fromDate && day <= toDate && !stored.some(({ local_date }) => local_date === day);
   const days = stored.map(({ local_date, done }) => ({
     local_date,
     done: listOf(parseJson(done)) as BundleDoneEntry[],
@@ -35,7 +33,7 @@ export function readMemberDone(wanted: MemberDaysOfFile): MemberDone {
     // A null comes from a program that never tells.
     pending: [
       ...stored.flatMap(({ local_date, done_ready }) => (done_ready === 0 ? local_date : [])),
-      ...reported,
+      ...reported.filter(isLacking),
     ].sort(),
   };
 }
