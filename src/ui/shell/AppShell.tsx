@@ -119,10 +119,10 @@ export function AppShell() {
             className="no-drag absolute top-1 left-2 z-10"
           />
         )}
+        <StatusPills />
         <main ref={pageArea} tabIndex={-1} className="page-area overflow-y-auto outline-none">
           {accountKey !== null && <Outlet key={accountKey} context={modals} />}
         </main>
-        <StatusPills />
         {/* Home's setup card says the same. */}
         {pathname !== '/' && <LoginItemsBanner />}
       </div>

@@ -58,6 +58,13 @@ it.each([
   await screen.findByRole('heading', { name: title });
 });
 
+it('has keys reach Pause before the page', async () => {
+  withStandIn();
+  await drawInApp(<AppShell />);
+  const pause = await screen.findByRole('button', { name: 'Pause' });
+  expect(pause.compareDocumentPosition(screen.getByRole('main'))).toBe(Node.DOCUMENT_POSITION_FOLLOWING);
+});
+
 it('closes what a person left open when they sign out', async () => {
   const { push } = withStandIn();
   await drawInApp(<AppShell />);
