@@ -395,6 +395,13 @@ it.each([
   expect(onCopyWeek.mock.calls).toEqual(copied);
 });
 
+it("says that the list of a week's work isn't ready, also while more of the week is to come", async () => {
+  withStandIn();
+  const tasksSource = async () => ({ rows: [], pending: ['yesterday'] });
+  aCalendar({ defaultDate: new Date(), defaultView: 'tasks', tasksSource });
+  await screen.findByText('Not ready yet.');
+});
+
 it.each([
   { view: 'day', year: 2026, month: 2, text: 'Wednesday, March 4' },
   { view: 'day', year: 2027, month: 2, text: 'Wednesday, March 4, 2026' },
