@@ -1,13 +1,11 @@
-import { LoaderCircle } from 'lucide-react';
-import { Button, Card } from '../kit/index.ts';
+import { Button, Card, Spinner } from '../kit/index.ts';
 
 /** Stands where the ways to sign in were, for as long as one waits in the browser, which never tells of a refusal. */
 export function BrowserWait({ onReopen, onCancel }: { onReopen(): void; onCancel(): void }) {
   return (
     <Card role="status" className="flex flex-col gap-2">
       <p className="flex items-center gap-2 font-medium">
-        <LoaderCircle aria-hidden className="size-4 shrink-0 animate-turn text-soft" />
-        Finish sign-in in your browser
+        <Spinner /> Finish sign-in in your browser
       </p>
       <p className="text-soft">
         We opened Google in your default browser. Complete sign-in there and we'll bring you back

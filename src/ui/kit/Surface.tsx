@@ -1,3 +1,4 @@
+import { LoaderCircle } from 'lucide-react';
 import type { HTMLAttributes, ReactNode } from 'react';
 import { cx } from './cx.ts';
 
@@ -34,6 +35,8 @@ export function Notice(props: {
     </div>
   );
 }
+
+export const Spinner = () => <LoaderCircle aria-hidden className="size-4 shrink-0 animate-turn text-soft" />;
 
 /** Keeps the height of content that is being read. */
 export function Placeholder({ className }: { className?: string }) {

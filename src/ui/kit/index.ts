@@ -18,7 +18,7 @@ export { useCountedAsDialog, useIsDialogOpen } from './openDialogs.ts';
 export { Popover } from './Popover.tsx';
 export { Note, Panel, Row, RowCard, StatusPill, type Tone } from './Rows.tsx';
 export { Select } from './Select.tsx';
-export { Card, Notice, PageHeader, Placeholder } from './Surface.tsx';
+export { Card, Notice, PageHeader, Placeholder, Spinner } from './Surface.tsx';
 export { Tabs } from './Tabs.tsx';
 export { liftToasts, Toasts } from './Toasts.tsx';
 export { Tooltip, TooltipArea } from './Tooltip.tsx';

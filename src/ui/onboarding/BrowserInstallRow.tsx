@@ -9,10 +9,10 @@ import {
   openInstallPage,
   openSafariSettings,
 } from '../browsers/index.ts';
-import { Button, Row } from '../kit/index.ts';
+import { Button, Row, Spinner } from '../kit/index.ts';
 import { openPage } from '../openPage.ts';
 import { EXTENSION_PAGE_URL } from '../product/index.ts';
-import { CheckMark, Spinner, WarningSign } from './stepParts.tsx';
+import { CheckMark, WarningSign } from './stepParts.tsx';
 import type { InstalledBrowser } from './useInstalledBrowsers.ts';
 
 /** About as long as a browser takes to come up with the page. */

@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
-import { Row, RowCard, TextButton } from '../kit/index.ts';
+import { Row, RowCard, Spinner, TextButton } from '../kit/index.ts';
 import { SafariSetupGuide } from '../safariGuide/index.ts';
 import { BrowserInstallRow } from './BrowserInstallRow.tsx';
 import { useOnboardingV2 } from './onboardingContext.ts';
 import { SampleDay } from './SampleDay.tsx';
 import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
-import { Spinner, StepHeading, WarningConfirmDialog } from './stepParts.tsx';
+import { StepHeading, WarningConfirmDialog } from './stepParts.tsx';
 import { captureStepCompleted } from './steps.ts';
 import { useInstalledBrowsers } from './useInstalledBrowsers.ts';
 

@@ -2,12 +2,13 @@ import { Bell, Timer } from 'lucide-react';
 import { type ButtonHTMLAttributes, type ReactNode, useEffect, useState } from 'react';
 import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
+import { Spinner } from '../kit/index.ts';
 import { useGrant } from '../permissions/index.ts';
 import { IS_MAC } from '../product/index.ts';
 import { useOnboardingV2 } from './onboardingContext.ts';
 import { SampleDay } from './SampleDay.tsx';
 import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
-import { CheckMark, Spinner, StepHeading, WarningConfirmDialog, WarningSign } from './stepParts.tsx';
+import { CheckMark, StepHeading, WarningConfirmDialog, WarningSign } from './stepParts.tsx';
 import { captureStepCompleted } from './steps.ts';
 import { useStoredSettings } from './useStoredSettings.ts';
 

@@ -1,4 +1,4 @@
-import { Circle, CircleCheck, LoaderCircle, TriangleAlert } from 'lucide-react';
+import { Circle, CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button, Dialog } from '../kit/index.ts';
 
@@ -11,8 +11,6 @@ export function StepHeading(props: { eyebrow?: string; title: ReactNode; childre
     </div>
   );
 }
-
-export const Spinner = () => <LoaderCircle aria-hidden className="size-4 shrink-0 animate-turn text-soft" />;
 
 export function CheckMark({ isOn = true }: { isOn?: boolean }) {
   return isOn ? (

@@ -1,6 +1,6 @@
-import { ArrowRight, ArrowUp, LoaderCircle, X } from 'lucide-react';
+import { ArrowRight, ArrowUp, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
-import { Button, IconButton, TextArea } from '../kit/index.ts';
+import { Button, IconButton, Spinner, TextArea } from '../kit/index.ts';
 import { OPEN_SETTINGS_EVENT } from '../navigation/index.ts';
 import { LOGO_URL } from '../product/index.ts';
 import { isNavTarget, navTargetLabel, SETTINGS_PATH, SETTINGS_TAB_IDS } from '../settings/index.ts';
@@ -65,8 +65,7 @@ function Conversation(props: {
       ))}
       {isWaiting && (
         <p className={`${bubble} flex items-center gap-2 bg-hover text-soft`}>
-          <LoaderCircle aria-hidden className="size-4 animate-turn" />
-          Thinking...
+          <Spinner /> Thinking...
         </p>
       )}
     </div>
