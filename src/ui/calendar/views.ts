@@ -6,6 +6,7 @@ import {
   formatMonthDay,
   hasWeekJustBegun,
   hostDateKey,
+  todayDateKey,
   weekOf,
 } from '../time/index.ts';
 
@@ -33,15 +34,15 @@ export interface CopyControl {
  * What the Tasks view shows for today. A day's finished work is listed once the day is over: whoever copies a week on
  * each Monday would never get a Monday's, if that week ended with today.
  */
-export function withoutToday(date: Date, today = new Date()): Date {
-  const isToday = hostDateKey(date) === hostDateKey(today);
-  return isToday && hasWeekJustBegun(today) ? addLocalDays(today, -1) : date;
+export function withoutToday(date: Date): Date {
+  const isToday = hostDateKey(date) === todayDateKey();
+  return isToday && hasWeekJustBegun(date) ? addLocalDays(date, -1) : date;
 }
 
 /** The days that a view shows, at midnight each. */
-export function shownDays(view: TimelineView, date: Date, today = new Date()): Date[] {
+export function shownDays(view: TimelineView, date: Date): Date[] {
   if (view === 'day') return [addLocalDays(date, 0)];
-  return weekOf(date, view === 'tasks' ? withoutToday(today, today) : today, today);
+  return weekOf(date, view === 'tasks' ? withoutToday(new Date()) : undefined);
 }
 
 /** "Wednesday, March 11", or "Mar 8 – Mar 14"; of another year "Mar 9 – Mar 15, 2025" */

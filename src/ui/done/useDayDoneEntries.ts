@@ -7,9 +7,6 @@ import type { DoneDays } from './entries.ts';
  * writing it changes no row of the timeline.
  */
 export function useDayDoneEntries(localDate: string, refreshKey = ''): Request<DoneDays> {
-  return useRequest(localDate || null, () => readDay(localDate), { refreshKey, onFocus: true });
-}
-
-async function readDay(localDate: string): Promise<DoneDays> {
-  return (await desktopApi()?.done.getDayEntries(localDate)) ?? { entries: [], pending: [] };
+  const read = () => desktopApi()?.done.getDayEntries(localDate);
+  return useRequest(localDate || null, read, { refreshKey, onFocus: true });
 }

@@ -1,10 +1,10 @@
 import { isScheduleActiveNow, type Schedule } from '@workmosaic/shared';
-import { useCallback, useEffect, useMemo, useReducer } from 'react';
+import { useCallback, useMemo } from 'react';
+import { useMinuteClock } from '../useMinuteClock.ts';
 import { requireBridge, type SettingsCopy } from './useSettingsCopy.ts';
 
 const DAYS = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
 const DAY_MINUTES = 1440;
-const CLOCK_TICK_MS = 60_000;
 
 /** The schedule, or null for anything that is none. Times are taken as they stand. */
 export function sanitizeSchedule(value: unknown): Schedule | null {
@@ -18,11 +18,8 @@ export function sanitizeSchedule(value: unknown): Schedule | null {
 export function useSchedules({ settings, isLoading, take }: SettingsCopy) {
   const schedule = useMemo(() => sanitizeSchedule(settings.schedule), [settings.schedule]);
   const scheduleEnabled = settings.schedule_enabled === true;
-  const [, tick] = useReducer((ticks: number) => ticks + 1, 0);
-  useEffect(() => {
-    const clock = setInterval(tick, CLOCK_TICK_MS);
-    return () => clearInterval(clock);
-  }, []);
+  // Has the schedule looked at again.
+  useMinuteClock();
 
   const setSchedule = useCallback(async (next: Schedule) => {
     const api = requireBridge('Schedule API not available');

@@ -18,11 +18,11 @@ export function addLocalDays(date: Date, days: number): Date {
 }
 
 /** On its first two days, the current week is still nearly empty. */
-export const hasWeekJustBegun = (today = new Date()): boolean => daysIntoWeek(today.getDay()) <= 1;
+export const hasWeekJustBegun = (today: Date): boolean => daysIntoWeek(today.getDay()) <= 1;
 
-/** The seven days of the date's week. While the current one has just begun, weeks end with the last day's weekday. */
-export function weekOf(date: Date, lastDay = new Date(), today = lastDay): Date[] {
-  const first = hasWeekJustBegun(today) ? lastDay.getDay() + 1 : undefined;
+/** The seven days of the date's week. While the current one has just begun, weeks end with today's weekday. */
+export function weekOf(date: Date, today = new Date()): Date[] {
+  const first = hasWeekJustBegun(today) ? today.getDay() + 1 : undefined;
   const sinceFirst = daysIntoWeek(date.getDay(), first);
   return Array.from({ length: 7 }, (_, index) => addLocalDays(date, index - sinceFirst));
 }

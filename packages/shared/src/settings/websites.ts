@@ -11,7 +11,7 @@ const withoutScheme = (text: string) =>
     .toLowerCase()
     .replace(/^https?:\/\//, '');
 
-/** Tried once for each run of dots, however many they are. */
+/** Looked for once in each row of dots: from every dot of a long one, it would take seconds. */
 const LAST_DOTS = /(?<!\.)\.+$/;
 
 const beforeQuery = (text: string) => text.split(/[?#]/, 1)[0];
