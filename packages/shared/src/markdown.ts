@@ -9,18 +9,21 @@ const BARE_ADDRESS = String.raw`\b(?:(?:https?|ftp):\/\/|www\.)[^\s<]+`;
  */
 const EMPHASIS = String.raw`(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|(?<=\S)\*|\*(?=\S)|(?<=\S)~`;
 
-const TEXT_MARKS = String.raw`[\\\x60]|\](?=\()|${EMPHASIS}`;
-const LINK_MARKS = String.raw`[\\\x60[\]]|${EMPHASIS}`;
+const marksOf = (marks: string) => ({
+  all: new RegExp(marks, 'gu'),
+  orAddress: new RegExp(`(${BARE_ADDRESS})|${marks}`, 'giu'),
+});
+const TEXT_MARKS = marksOf(String.raw`[\\\x60]|\](?=\()|${EMPHASIS}`);
+const LINK_MARKS = marksOf(String.raw`[\\\x60[\]]|${EMPHASIS}`);
 
 /** A quotation, heading, list, rule or the definition of a link. */
 const BLOCK_START = /^(?=>|#{1,6}(?: |$)|[-+*](?: |$)|=+$|([-*_])(?: ?\1)+$|\[.*\]:)/;
 
 const inAddress = (mark: string): string => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`;
 
-function escaped(text: string, marks: string): string {
-  const pieces = new RegExp(`(${BARE_ADDRESS})|${marks}`, 'giu');
-  const plain = oneLine(text).replace(pieces, (piece, address?: string) =>
-    address ? address.replace(new RegExp(marks, 'gu'), inAddress) : `\\${piece}`,
+function escaped(text: string, marks: typeof TEXT_MARKS): string {
+  const plain = oneLine(text).replace(marks.orAddress, (piece, address?: string) =>
+    address ? address.replace(marks.all, inAddress) : `\\${piece}`,
   );
   // Some readers print a backslash before it, and a bare address takes the backslash in and lets the tag pass.
   return plain.replaceAll('<', '&lt;');

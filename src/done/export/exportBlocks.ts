@@ -43,7 +43,7 @@ export function blocksOf(rows: readonly ExportRow[], nowMs: number): ExportBlock
     if (last && goesOn(last.at(-1)!, block)) last.push(block);
     else pieces.push([block]);
   }
-  return pieces.map(joined);
+  return pieces.map((piece) => (piece.length > 1 ? joined(piece) : piece[0]));
 }
 
 /** Quick switches bear the name of the task that took most of them, and often stand beside it. */
