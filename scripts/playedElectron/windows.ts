@@ -54,7 +54,7 @@ export class BrowserWindow extends EventEmitter {
 
   readonly id: number;
   readonly webContents: WebContents;
-  #bounds: Rectangle;
+  readonly #bounds: Rectangle;
   #state: 'hidden' | 'shown' | 'minimized';
   #isFullScreen = false;
 
@@ -82,7 +82,6 @@ export class BrowserWindow extends EventEmitter {
     this.emit(event);
   }
   show = () => this.#become('shown', 'show');
-  showInactive = () => this.#become('shown', 'show');
   hide(): void {
     if (this.#isFullScreen && process.platform === 'darwin') throw new Error('A black screen is left behind');
     this.#become('hidden', 'hide');
@@ -103,7 +102,6 @@ export class BrowserWindow extends EventEmitter {
   isDestroyed = () => false;
   isFocused = () => this.#state === 'shown';
   getBounds = () => this.#bounds;
-  setBounds = (bounds: Partial<Rectangle>) => void Object.assign(this.#bounds, bounds);
   getContentSize = () => [this.#bounds.width, this.#bounds.height];
   focus = () => undefined;
   maximize = () => undefined;

@@ -182,8 +182,6 @@ export interface WindowEvents {
   ready: undefined;
   pageFinished: undefined;
   pageFailed: { code: number; description: string; url: string };
-  unresponsive: undefined;
-  responsive: undefined;
   navigate: { url: string; prevent(): void };
   newWindow: { url: string };
   key: KeyPress;
@@ -209,10 +207,7 @@ export interface AppWindow {
   setZoomFactor(factor: number): void;
   getZoomFactor(): number;
   contentSize(): { width: number; height: number };
-  bounds(): Bounds;
-  setBounds(bounds: Partial<Bounds>): void;
   show(): void;
-  showInactive(): void;
   hide(): void;
   focus(): void;
   moveTop(): void;
@@ -224,10 +219,8 @@ export interface AppWindow {
   isMaximized(): boolean;
   isFocused(): boolean;
   isDestroyed(): boolean;
-  isFullScreen(): boolean;
   setFullScreen(on: boolean): void;
   setAlwaysOnTop(on: boolean, level?: 'normal' | 'floating' | 'screen-saver'): void;
-  setVisibleOnAllWorkspaces(on: boolean, options?: { visibleOnFullScreen?: boolean }): void;
   setSkipTaskbar(skip: boolean): void;
   setTitleBarOverlay(overlay: TitleBarOverlay): void;
   flashFrame(on: boolean): void;

@@ -25,7 +25,7 @@ it('follows resizing, zoom keys and the theme of the page', async () => {
   const press = (key: string) =>
     window.request('key', { key, control: true, meta: false, shift: false, alt: false });
   window.finishLoading();
-  window.setBounds({ width: 2160 });
+  window.widen(2160);
   expect(window.getZoomFactor()).toBe(1);
   vi.advanceTimersByTime(100);
   expect([window.getZoomFactor(), window.overlay]).toEqual([

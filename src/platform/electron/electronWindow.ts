@@ -4,7 +4,7 @@ import { BrowserWindow, type BrowserWindowConstructorOptions, screen } from 'ele
 import type { PageValues } from '../../bridge/pageValues.ts';
 import type { Push } from '../../bridge/pushes.ts';
 import { Emitter, preventable } from '../emitter.ts';
-import type { AppWindow, Bounds, TitleBarOverlay, WindowEvents, WindowOptions } from '../platform.ts';
+import type { AppWindow, TitleBarOverlay, WindowEvents, WindowOptions } from '../platform.ts';
 import { asArgument } from './givenPageValues.ts';
 import { onlySet } from './onlySet.ts';
 
@@ -57,8 +57,6 @@ export class ElectronWindow implements AppWindow {
     shell.on('restore', tell('restore'));
     shell.on('resize', tell('resize'));
     shell.on('closed', tell('closed'));
-    shell.on('unresponsive', tell('unresponsive'));
-    shell.on('responsive', tell('responsive'));
     shell.once('ready-to-show', tell('ready'));
     shell.on('close', (event) => this.#ask('close', {}, event));
     shell.on('query-session-end', (event) => this.#ask('sessionQueryEnd', { reasons: event.reasons }, event));
@@ -123,10 +121,7 @@ export class ElectronWindow implements AppWindow {
     const [width, height] = this.shell.getContentSize();
     return { width, height };
   };
-  bounds = () => this.shell.getBounds();
-  setBounds = (bounds: Partial<Bounds>) => this.shell.setBounds(bounds);
   show = () => this.shell.show();
-  showInactive = () => this.shell.showInactive();
   hide(): void {
     const { shell } = this;
     if (process.platform === 'darwin' && shell.isFullScreen()) {
@@ -147,12 +142,9 @@ export class ElectronWindow implements AppWindow {
   isMaximized = () => this.shell.isMaximized();
   isFocused = () => this.shell.isFocused();
   isDestroyed = () => this.shell.isDestroyed();
-  isFullScreen = () => this.shell.isFullScreen();
   setFullScreen = (on: boolean) => this.shell.setFullScreen(on);
   setAlwaysOnTop = (on: boolean, level?: 'normal' | 'floating' | 'screen-saver') =>
     this.shell.setAlwaysOnTop(on, level);
-  setVisibleOnAllWorkspaces = (on: boolean, options?: { visibleOnFullScreen?: boolean }) =>
-    this.shell.setVisibleOnAllWorkspaces(on, options);
   setSkipTaskbar = (skip: boolean) => this.shell.setSkipTaskbar(skip);
   setTitleBarOverlay = (overlay: TitleBarOverlay) => this.shell.setTitleBarOverlay(overlay);
   flashFrame = (on: boolean) => this.shell.flashFrame(on);

@@ -1,6 +1,6 @@
 import type { Push } from '../../bridge/pushes.ts';
 import { Emitter, preventable } from '../emitter.ts';
-import type { AppWindow, Bounds, TitleBarOverlay, WindowEvents, WindowOptions } from '../platform.ts';
+import type { AppWindow, TitleBarOverlay, WindowEvents, WindowOptions } from '../platform.ts';
 
 /** An address of a file on every system. */
 const INDEX = 'file:///C:/index.html';
@@ -26,19 +26,17 @@ export class FakeWindow implements AppWindow {
   #visible: boolean;
   #focused = false;
   #state: 'normal' | 'minimized' | 'maximized' = 'normal';
-  #fullScreen: boolean;
   #zoom = 1;
-  #bounds: Bounds;
+  #size: { width: number; height: number };
 
   constructor(id: number, options: WindowOptions) {
     this.id = id;
     this.options = options;
     this.role = options.role;
     this.#visible = options.show;
-    this.#fullScreen = options.fullscreen ?? false;
     this.skipsTaskbar = options.skipTaskbar ?? false;
     this.isOnTop = options.alwaysOnTop ?? false;
-    this.#bounds = { x: 0, y: 0, width: options.width ?? 800, height: options.height ?? 600 };
+    this.#size = { width: options.width ?? 800, height: options.height ?? 600 };
   }
 
   on<E extends keyof WindowEvents>(event: E, listener: (detail: WindowEvents[E]) => void) {
@@ -92,19 +90,16 @@ export class FakeWindow implements AppWindow {
     this.#zoom = factor;
   }
   getZoomFactor = () => this.#zoom;
-  contentSize = () => ({ width: this.#bounds.width, height: this.#bounds.height });
-  bounds = () => this.#bounds;
-  setBounds(bounds: Partial<Bounds>): void {
-    this.#bounds = { ...this.#bounds, ...bounds };
+  contentSize = () => this.#size;
+  /** As the person does. */
+  widen(width: number): void {
+    this.#size = { ...this.#size, width };
     this.emit('resize', undefined);
   }
   show(): void {
     const wasVisible = this.#visible;
     this.#visible = true;
     if (!wasVisible) this.emit('show', undefined);
-  }
-  showInactive(): void {
-    this.show();
   }
   hide(): void {
     this.#visible = false;
@@ -139,14 +134,10 @@ export class FakeWindow implements AppWindow {
   isMaximized = () => this.#state === 'maximized';
   isFocused = () => this.#focused;
   isDestroyed = () => this.#destroyed;
-  isFullScreen = () => this.#fullScreen;
-  setFullScreen(on: boolean): void {
-    this.#fullScreen = on;
-  }
+  setFullScreen(): void {}
   setAlwaysOnTop(on: boolean): void {
     this.isOnTop = on;
   }
-  setVisibleOnAllWorkspaces(): void {}
   setSkipTaskbar(skip: boolean): void {
     this.skipsTaskbar = skip;
   }

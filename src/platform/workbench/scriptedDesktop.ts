@@ -1,7 +1,7 @@
 import { namedHostTimezone } from '@workmosaic/shared';
-import { type Clock, systemTimers } from '../../utils/timers.ts';
+import type { Clock } from '../../utils/timers.ts';
 import { Emitter } from '../emitter.ts';
-import type { ActiveWindow, OsName, PermissionChecks, PowerEvent, PowerMonitor, Stop } from '../platform.ts';
+import type { ActiveWindow, OsName, PermissionChecks, PowerEvent, PowerMonitor } from '../platform.ts';
 import { reportedApplication } from './reportedNames.ts';
 
 /** An application on the scripted desktop, with the window it shows. */
@@ -60,8 +60,6 @@ export interface DesktopEvents {
   timeZone: string;
 }
 
-type DesktopClock = Pick<Clock, 'now'> & Partial<Pick<Clock, 'after'>>;
-
 /** Beyond what a real system gives out: whoever ends such a process by mistake ends nothing. */
 const FIRST_PID = 5_000_001;
 
@@ -86,7 +84,7 @@ export class ScriptedDesktop {
   readonly granted = { accessibility: true, screenRecording: true };
   /** The applications that were ended with work that nobody had saved. */
   readonly lostWork: string[] = [];
-  readonly #clock: DesktopClock;
+  readonly #clock: Pick<Clock, 'now'>;
   readonly #pathOf: (name: string) => string;
   readonly #events = new Emitter<DesktopEvents>();
   #front: DesktopApplication | null = null;
@@ -99,7 +97,7 @@ export class ScriptedDesktop {
   #timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
 
   /** `pathOf` tells where an application lies. */
-  constructor(os: OsName, clock: DesktopClock = Date, pathOf = (name: string) => usualPath(name, os)) {
+  constructor(os: OsName, clock: Pick<Clock, 'now'> = Date, pathOf = (name: string) => usualPath(name, os)) {
     this.os = os;
     this.#pathOf = pathOf;
     this.#clock = clock;
@@ -197,11 +195,6 @@ export class ScriptedDesktop {
       if (starterPid && !pids.includes(starterPid))
         this.bringToFront({ ...application, pid: this.#lastPid++, isInTray: false });
     }
-  }
-
-  /** In the time of whoever plays the person. */
-  after(delayMs: number, run: () => void): Stop {
-    return (this.#clock.after ? this.#clock : systemTimers).after!(delayMs, run);
   }
 
   /** From now on the person keeps typing, or has left, perhaps some time ago. */

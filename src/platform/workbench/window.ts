@@ -27,6 +27,7 @@ import {
   arrangeRealWindow,
   backgroundOf,
   type RealState,
+  type Size,
   sizeUnseenWindow,
   zoomRealWindow,
 } from './windowPlace.ts';
@@ -100,12 +101,10 @@ export class WorkbenchWindow implements AppWindow {
   #focused = false;
   #minimized = false;
   #maximized = false;
-  /** The program chose the window's place; otherwise the person's desktop finds one for it. */
-  #isPlaced = false;
   #arranged: Promise<unknown> = Promise.resolve();
   #fullScreen: boolean;
-  #bounds: Bounds;
-  #contentSize: { width: number; height: number };
+  readonly #size: Size;
+  #contentSize: Size;
   #zoom = 1;
 
   constructor(options: WindowOptions, needs: WindowNeeds) {
@@ -116,13 +115,9 @@ export class WorkbenchWindow implements AppWindow {
     this.#visible = options.show;
     this.#fullScreen = options.fullscreen ?? false;
     const area = needs.screen().workArea;
-    const width = Math.min(options.width ?? 800, area.width);
-    const height = Math.min(options.height ?? 600, area.height);
-    this.#bounds = {
-      x: area.x + Math.round((area.width - width) / 2),
-      y: area.y + Math.round((area.height - height) / 2),
-      width,
-      height,
+    this.#size = {
+      width: Math.min(options.width ?? 800, area.width),
+      height: Math.min(options.height ?? 600, area.height),
     };
     this.#contentSize = this.#frame();
   }
@@ -406,23 +401,9 @@ export class WorkbenchWindow implements AppWindow {
     return { ...this.#contentSize };
   }
 
-  bounds(): Bounds {
-    return { ...this.#bounds };
-  }
-
-  setBounds(bounds: Partial<Bounds>): void {
-    this.#bounds = { ...this.#bounds, ...bounds };
-    this.#isPlaced ||= bounds.x !== undefined || bounds.y !== undefined;
-    this.#rearrange();
-  }
-
   show(): void {
     this.#appear();
     this.focus();
-  }
-
-  showInactive(): void {
-    this.#appear();
   }
 
   hide(): void {
@@ -485,20 +466,15 @@ export class WorkbenchWindow implements AppWindow {
     return this.#destroyed;
   }
 
-  isFullScreen(): boolean {
-    return this.#fullScreen;
-  }
-
   setFullScreen(on: boolean): void {
     this.#fullScreen = on;
     this.#rearrange();
   }
 
-  // A browser's window cannot be kept on top, off the taskbar or on every desktop.
+  // A browser's window cannot be kept on top or off the taskbar.
   setAlwaysOnTop(on: boolean): void {
     if (on) this.moveTop();
   }
-  setVisibleOnAllWorkspaces(): void {}
   setSkipTaskbar(): void {}
   setTitleBarOverlay(_overlay: TitleBarOverlay): void {}
   flashFrame(): void {}
@@ -618,21 +594,21 @@ export class WorkbenchWindow implements AppWindow {
     if (!this.#destroyed && this.#visible) this.reload();
   }
 
-  /** Carries the window's place and state over to the browser. */
+  /** Carries the window's size and state over to the browser. */
   #rearrange(): void {
     if (this.#needs.headless) this.#resizeContent(this.#frame());
     if (this.#page) this.#withPage(async (page) => this.#arrange(page));
     this.#needs.onChanged();
   }
 
-  /** Where the window is, unless the person moved it. */
-  #frame(): Bounds {
+  /** How large the window is, unless the person resized it. */
+  #frame(): Size {
     const { workArea, bounds } = this.#needs.screen();
     if (this.#fullScreen) return bounds;
-    return this.#maximized ? workArea : this.#bounds;
+    return this.#maximized ? workArea : this.#size;
   }
 
-  #resizeContent({ width, height }: { width: number; height: number }): void {
+  #resizeContent({ width, height }: Size): void {
     const before = this.#contentSize;
     this.#contentSize = { width, height };
     if (before.width !== width || before.height !== height) this.#events.emit('resize', undefined);
@@ -642,9 +618,7 @@ export class WorkbenchWindow implements AppWindow {
   #arrange(page: BrowserPage): void {
     this.#arranged = this.#arranged
       .then(async () => {
-        if (!this.#needs.headless) {
-          await arrangeRealWindow(page, this.#realState(), this.#bounds, this.#isPlaced);
-        }
+        if (!this.#needs.headless) await arrangeRealWindow(page, this.#realState(), this.#size);
         await this.#scale(page);
       })
       .catch(() => undefined);

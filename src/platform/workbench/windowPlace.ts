@@ -1,15 +1,13 @@
-import type { Bounds } from '../platform.ts';
 import type { BrowserPage } from './browser.ts';
 
+export type Size = { width: number; height: number };
 export type RealState = 'minimized' | 'fullscreen' | 'maximized' | 'normal';
 
 /** Brings a window that a person sees into its state and size. */
 export async function arrangeRealWindow(
   page: BrowserPage,
   state: RealState,
-  { x: left, y: top, width, height }: Bounds,
-  /** False leaves it to the person's desktop where a new window goes. */
-  isPlaced: boolean,
+  { width, height }: Size,
 ): Promise<void> {
   const { windowId, bounds } = await page.send<{ windowId: number; bounds: { windowState: string } }>(
     'Browser.getWindowForTarget',
@@ -17,7 +15,7 @@ export async function arrangeRealWindow(
   const set = (wanted: object) => page.send('Browser.setWindowBounds', { windowId, bounds: wanted });
   // The browser changes between two special states only by way of the normal one.
   if (bounds.windowState !== 'normal' && bounds.windowState !== state) await set({ windowState: 'normal' });
-  if (state === 'normal') await set({ width, height, ...(isPlaced && { left, top }) });
+  if (state === 'normal') await set({ width, height });
   else if (bounds.windowState !== state) await set({ windowState: state });
 }
 
@@ -33,9 +31,9 @@ export async function zoomRealWindow(page: BrowserPage, zoom: number): Promise<v
  */
 export async function sizeUnseenWindow(
   page: BrowserPage,
-  { width, height }: Bounds,
+  { width, height }: Size,
   zoom: number,
-  screen: Bounds,
+  screen: Size,
 ): Promise<void> {
   await setMetrics(page, {
     width: Math.round(width / zoom),
