@@ -13,7 +13,7 @@ import { type BoundPrompt, isLive, isTranscript, SpanReader } from './spanReader
 import { type OpenDatabase, openDbBriefly } from './sqliteReader.ts';
 import { folderOfTranscript } from './transcriptReader.ts';
 import { isPartOfFolder, isRemotePlace, placesInTitle } from './windowPlace.ts';
-import { createWorktreeTitles } from './worktreeTitles.ts';
+import { nameRepositories } from './worktreeTitles.ts';
 import { isWslPath, type WslTranscripts } from './wslTranscripts.ts';
 
 const TOLERANCE_MS = CODING_AGENT_CONFIG.BOUNDARY_TOLERANCE_SEC * 1000;
@@ -96,7 +96,6 @@ export class CodingBinder {
   readonly #options: CodingBinderOptions;
   readonly #ledger: SessionLedger;
   readonly #ages = new FileAges();
-  readonly #titles: ReturnType<typeof createWorktreeTitles>;
   /** By key, the one that went on last at the end. */
   readonly #conversations = new Map<string, Conversation>();
   /** The newest last. */
@@ -109,7 +108,6 @@ export class CodingBinder {
     this.#options = options;
     this.#hadConsent = options.consentGranted();
     this.#ledger = new SessionLedger(options);
-    this.#titles = createWorktreeTitles(options.context);
   }
 
   decorate(span: CodingSpan, now: number): void {
@@ -170,8 +168,8 @@ export class CodingBinder {
   }
 
   /** Only for naming: the windows of two worktrees are apart, though of one repository. */
-  withRepository(app: string, title: string): string {
-    return this.checkConsent() ? this.#titles(app, title) : title;
+  nameRepositories(windows: Iterable<{ app: string; title: string }>): void {
+    if (this.checkConsent()) nameRepositories(windows, this.#options.context);
   }
 
   flushSessionLedger(): void {
