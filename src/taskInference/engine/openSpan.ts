@@ -256,29 +256,27 @@ export function createNativeSpan(
 ): Span {
   const now = engine.now();
   const app = state?.app || appOfEntryId(entryId);
-  const title = carried ? carried.surface_title : state?.native_title || null;
+  const title = state?.native_title || null;
   const span: Span = {
     span_id: randomUUID(),
     user_id: userId,
     session_id: null,
     local_date: localDate(engine),
     surface_type: 'app',
-    surface_identity: carried?.surface_identity ?? nativeSurfaceIdentity({ app, title }, engine.platform),
+    surface_identity: nativeSurfaceIdentity({ app, title }, engine.platform),
     app,
     tab_id: null,
     processId: state?.process_id ?? null,
     surface_title: title,
-    surface_text: carried ? carried.surface_text : appTitleFloor(app, title),
+    surface_text: appTitleFloor(app, title),
     first_opened_at: Math.min(startedAt ?? now, now),
     last_active_at: now,
     active_seconds: 0,
     media_active_seconds: 0,
     promoted: false,
     classifier_label: 'focus',
+    ...carried,
   };
-  if (carried?.agent_session_key) span.agent_session_key = carried.agent_session_key;
-  if (carried?.asked_in) span.asked_in = carried.asked_in;
-  if (carried?.convo_title) span.convo_title = carried.convo_title;
   stampCall(engine, span);
   return span;
 }
