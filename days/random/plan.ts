@@ -108,7 +108,6 @@ export function planDay(seed: number): Plan {
   const isOffice = chance.is(0.3);
   // Then little else happens: nobody could tell when it did.
   const isClockWrong = !isOffice && chance.is(0.15);
-  const isUsual = !isOffice && !isClockWrong;
   const deeds: Omit<Deed, 'id'>[] = [];
   const add = (deed: { kind: Kind; atSec: number } & Record<string, unknown>) => {
     const { atSec, ...rest } = deed;
@@ -154,7 +153,7 @@ export function planDay(seed: number): Plan {
       add({ kind, atSec, seconds: chance.spread(from, to), ...about?.(atSec) });
     }
   }
-  for (let atSec = 0; isUsual; ) {
+  for (let atSec = 0; !isOffice && !isClockWrong; ) {
     atSec += chance.spread(300, 3 * HOUR_SEC);
     if (atSec > lengthSec) break;
     const been = deeds.filter(({ kind, atMs }) => kind === 'place' && atMs < startMs + atSec * 1000);

@@ -6,7 +6,7 @@ import type { ChannelRegistry } from '../platform/platform.ts';
 import { type Account, signedInUser, type TaskEventStore } from '../stats/index.ts';
 import { resolveTimezone } from '../utils/dayInTz.ts';
 import type { Slots } from '../utils/slots.ts';
-import { workToList } from './pass/doneTables.ts';
+import { workdaysToList } from './pass/doneTables.ts';
 
 type DoneStore = Pick<TaskEventStore, 'selectDoneEntriesRange' | 'withHandle'>;
 
@@ -29,7 +29,7 @@ export function registerDoneHandlers(registry: ChannelRegistry, deps: DoneHandle
     const userId = signedInUser(deps.services.authManager)?.id;
     if (!store || !userId) return noEntries();
     const today = dayKeyInZone(deps.now(), resolveTimezone(deps.services.settingsManager?.getSettings()));
-    const toList = store.withHandle((db) => workToList(db, userId, today));
+    const toList = store.withHandle((db) => workdaysToList(db, userId, today));
     // The page says that it can't be read, and not that nothing got done.
     if (!toList.success) throw new Error('The list of finished work could not be read');
     return {

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
 import { aRow } from '../stats/testing/aTimeline.ts';
+import { Sendable } from '../taskInference/index.ts';
 import { applyResponse, followTasks, planPass } from './dayEdit.ts';
 import { buildRequest } from './editRequest.ts';
 
@@ -9,10 +10,7 @@ const [design, call, budget] = [
   aRow('Call', '11:00', 12),
   aRow('Budget', '13:00', 5),
 ];
-const asItIs = (row: TaskEventRow) => row;
-const sendable = {
-  ofDays: () => ({ timelineRow: asItIs, sharedRow: asItIs, isFullySendable: () => true }),
-};
+const sendable = new Sendable(() => ({}), 'darwin');
 const groupOf = (name: string, ...rows: TaskEventRow[]) => ({ name, rowIds: rows.map(({ id }) => id) });
 
 function applied(rows: TaskEventRow[], groups: StretchGroup[], proposals: unknown): string[] {

@@ -18,7 +18,6 @@ import { mayUseOwnRows } from './signedInUser.ts';
 import type { TaskEventStore } from './taskEventStore.ts';
 import { newestFirst, TaskWindow } from './taskWindow.ts';
 
-export const MS_PER_DAY = ONE_DAY_MS;
 /** These caps only hold back a runaway writer: every part of the cache promises all of its days. */
 export const BLOCK_ROW_CAP = 30_000;
 export const TASK_ROW_CAP = 30_000;
@@ -133,7 +132,7 @@ export class StatsCache {
       if (this.#prime === prime) this.#prime = null;
       throw error;
     });
-    const sinceMs = this.#now() - HELD_DAYS * MS_PER_DAY;
+    const sinceMs = this.#now() - HELD_DAYS * ONE_DAY_MS;
     const tasks = 'error' in session ? EMPTY_READ : await this.#readTasks(prime, session.userId, sinceMs);
     // The cache was cleared while this waited: whoever is signed in now gets a prime of their own.
     if (this.#prime !== prime) return this.prime();
@@ -154,7 +153,7 @@ export class StatsCache {
     const rows: TaskEventRow[] = [];
     let beforeIso: string | undefined;
     for (let fromMs = this.#now(); fromMs > sinceMs && rows.length < TASK_ROW_CAP; ) {
-      fromMs = Math.max(sinceMs, fromMs - DAYS_AT_ONCE * MS_PER_DAY);
+      fromMs = Math.max(sinceMs, fromMs - DAYS_AT_ONCE * ONE_DAY_MS);
       const sinceIso = isoOf(fromMs);
       const limit = TASK_ROW_CAP - rows.length;
       const { data, error } = taskEventStore.selectHotWindow({ userId, sinceIso, beforeIso, limit });
@@ -207,7 +206,7 @@ export class StatsCache {
     const session = await this.#checkSession();
     if ('error' in session) throw new Error(session.error);
     const { userId } = session;
-    const { blocks, days, count } = this.#readBlocks(userId, this.#now() - HELD_DAYS * MS_PER_DAY);
+    const { blocks, days, count } = this.#readBlocks(userId, this.#now() - HELD_DAYS * ONE_DAY_MS);
     return {
       blockEvents: blocks.data,
       unblockDays: days.data.slice(0, HELD_DAYS),
@@ -229,7 +228,7 @@ export class StatsCache {
     }
     const known = { isPrimed: true, revision: this.#revision };
     if (revision === this.#revision) return { ...known, isUnchanged: true };
-    const oldest = isoOf(this.#now() - HELD_DAYS * MS_PER_DAY);
+    const oldest = isoOf(this.#now() - HELD_DAYS * ONE_DAY_MS);
     const sinceIso = since && since > oldest ? since : oldest;
     const limit = since ? TASK_ROW_CAP : PART_ROWS + 1;
     const read =

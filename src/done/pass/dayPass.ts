@@ -37,12 +37,12 @@ export class DayPass {
     // While a call is out, the person may sign out, or exclude or switch off what the next text tells.
     const mayAsk = () => currentUserId() === userId && sendable.version === version;
     const dayOfUser = { userId, day: inputs.day };
-    const told = store.withHandle(
+    const listed = store.withHandle(
       (db) => [answeredThreads(db, dayOfUser), toldPushes(db, dayOfUser)] as const,
     );
-    if (!told.success) return false;
-    const [answered] = told.data;
-    const { threadDays, pushes } = await buildThreadDays(inputs, ...told.data);
+    if (!listed.success) return false;
+    const [answered, told] = listed.data;
+    const { threadDays, pushes } = await buildThreadDays(inputs, answered, told);
     const pending = threadDays.filter(({ thread }) => !answered.has(thread));
 
     let written = 0;

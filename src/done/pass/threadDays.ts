@@ -51,7 +51,7 @@ export interface ThreadDay {
 export async function buildThreadDays(
   inputs: DayInputs,
   answered: ReadonlyMap<string, readonly EvidenceItem[]> = new Map(),
-  told: readonly EvidenceItem[] = [...answered.values()].flat(),
+  told: readonly EvidenceItem[] = [],
 ): Promise<{ threadDays: ThreadDay[]; pushes: Push[] }> {
   const { day, threadOf, selfNames } = inputs;
   const nextMidnight = Date.parse(day) + ONE_DAY_MS;

@@ -1,7 +1,6 @@
 /** When an application's window is read: the rules, over what is known of it. */
 
 import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
-import { lastingTitle } from '../lastingTitle.ts';
 import type { ReadCause } from '../typedLines/index.ts';
 
 export const REFRESH_MS = TASK_INFERENCE_CONFIG.APP_TEXT_REFRESH_SEC * 1000;
@@ -18,7 +17,7 @@ const WHY_RANK: readonly (ReadCause | null)[] = [null, 'view', 'sent', 'finished
 
 /** What a read is known to have shown. */
 export interface SeenView {
-  /** The window's title, as `viewOf` gives it. */
+  /** The window's `lastingTitle`. */
   view: string;
   /** Whether that title names a conversation: many applications show all of theirs under their own name. */
   isNamed: boolean;
@@ -43,11 +42,6 @@ export interface ReadHistory {
   kickedView: string;
   /** How often the application's watcher has told that another view was opened. */
   viewsOpened: number;
-}
-
-/** Tells a window's views apart, as far as its title does. */
-export function viewOf(windowTitle: unknown): string {
-  return lastingTitle(windowTitle);
 }
 
 /** "WhatsApp" names the program "WhatsApp.Root", and none of its conversations. */
