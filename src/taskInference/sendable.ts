@@ -119,7 +119,7 @@ export class Sendable {
 
   /** The visit without what was read on it by a reading that is off now, or quotes an excluded place; null in one. */
   visit<Visit extends RecordedVisit>(visit: Visit): Visit | null {
-    if (this.#isExcludedVisit(visit)) return null;
+    if (this.#wasInExcluded(visit)) return null;
     if (this.#isTextSendable(visit)) return visit;
     const surface_text = appTitleFloor(visit.app, visit.surface_title);
     return { ...visit, surface_text, convo_title: null, _deltaText: null, _deltaYou: false };
@@ -185,7 +185,7 @@ export class Sendable {
     const judged = new Set(days.map(({ session_id }) => session_id));
     return new Set(
       visits
-        .filter((visit) => this.#isExcludedVisit(visit))
+        .filter((visit) => this.#wasInExcluded(visit))
         .flatMap((visit) => {
           const session = sessions?.get(visit.span_id) ?? null;
           const call = meetingSurface(visit.surface_identity)?.key;
@@ -195,9 +195,9 @@ export class Sendable {
   }
 
   /** Lines of windows come from their text; those of pages come from the extension, which has no switch here. */
-  typedRow({ read, app, surface_identity }: Pick<DeltaRow, 'read' | 'app' | 'surface_identity'>): boolean {
-    const mayRead = read === 'web' || this.#isOn('read_app_text_content');
-    return mayRead && !this.#isExcluded({ app, address: surface_identity });
+  typedRow(row: Pick<DeltaRow, 'read' | 'app' | 'surface_identity'>): boolean {
+    const mayRead = row.read === 'web' || this.#isOn('read_app_text_content');
+    return mayRead && !this.#wasInExcluded(row);
   }
 
   /**
@@ -312,11 +312,11 @@ export class Sendable {
 
   /** An entry that was shared before, without its excluded places. */
   sharedEntry<Entry extends { evidence: EvidenceItem[] }>(entry: Entry): Entry {
-    return { ...entry, evidence: entry.evidence.filter((item) => !this.#isExcludedEvidence(item)) };
+    return { ...entry, evidence: entry.evidence.filter((item) => !this.#wasInExcluded(item)) };
   }
 
   #isFullySendable(visit: RecordedVisit): boolean {
-    if (this.#isExcludedVisit(visit)) return false;
+    if (this.#wasInExcluded(visit)) return false;
     return this.#isTextSendable(visit) || !hasExtractedAppText(visit);
   }
 
@@ -329,17 +329,13 @@ export class Sendable {
   #isSendableEvidence(item: EvidenceItem): boolean {
     const { kind, surface_type, app } = item;
     if (kind === 'push') return this.#settings().read_git_history === true;
-    if (this.#isExcludedEvidence(item)) return false;
+    if (this.#wasInExcluded(item)) return false;
     if (surface_type !== 'app' || kind === 'meeting') return true;
     const isPrompt = isCodingHostApp(app, this.#platform);
     return this.#isOn(isPrompt ? 'read_coding_agent_history' : 'read_app_text_content');
   }
 
-  #isExcludedEvidence({ surface_identity, app }: EvidenceItem): boolean {
-    return this.#isExcluded({ app, address: surface_identity });
-  }
-
-  #isExcludedVisit({ surface_identity, app }: RecordedVisit): boolean {
+  #wasInExcluded({ app, surface_identity }: { app?: unknown; surface_identity?: unknown }): boolean {
     return this.#isExcluded({ app, address: surface_identity });
   }
 
