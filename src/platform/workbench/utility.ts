@@ -14,10 +14,11 @@ export function createUtilityHost(onCrash: (exitCode: number) => void): UtilityH
     fork(modulePath, { args = [] } = {}) {
       // The played time zone, and what Windows needs to start anything; no other variable of the real machine.
       const env = { TZ: process.env.TZ, SystemRoot: process.env.SystemRoot };
+      // A source file needs what loads them here.
+      const loaders = modulePath.endsWith('.ts') ? process.execArgv : [];
       const child = fork(modulePath, args, {
         env,
-        // Run from sources, the child needs what loads them here.
-        execArgv: [...process.execArgv, '--import', parentPort],
+        execArgv: [...loaders, '--import', parentPort],
         serialization: 'advanced',
       });
       let killed = false;
