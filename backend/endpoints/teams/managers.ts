@@ -39,7 +39,7 @@ export function managerEndpoints({ procedure, edgeFunction, mail }: Backend, tab
   edgeFunction('manager-invite-email', z.object({ manager_id: z.string() }), (caller, { manager_id }) => {
     const { status, team_id, email } = managerOfOwnTeam(caller, manager_id);
     if (status !== 'invited') return { sent: false };
-    if (!tables.mayMailInvite(team_id, email, 'manager') || !tables.mayMail(caller)) return { sent: false };
+    if (!tables.mayMail(caller) || !tables.mayMailInvite(team_id, email, 'manager')) return { sent: false };
     const { name } = tables.team(team_id);
     mail({
       to: email,
