@@ -99,7 +99,7 @@ export function AccountStep() {
   return (
     <OnboardingStepLayout
       layout="split"
-      rightPanel={<SetupSummary />}
+      rightPanel={!userOnEntry && <SetupSummary />}
       footer={
         <Button look="quiet" disabled={isAnimating || signIn.isSubmitting} onClick={skip}>
           Skip for now
@@ -114,7 +114,9 @@ export function AccountStep() {
           </>
         }
       >
-        {userOnEntry?.email ? `You are signed in as ${userOnEntry.email}.` : 'Create an account to save it.'}
+        {userOnEntry?.email
+          ? `You are signed in as ${userOnEntry.email}. Skip this step, unless you want another account.`
+          : 'Create an account to save it.'}
       </StepHeading>
       <div className="flex flex-col gap-4">
         <Attribution value={attribution} onChange={setAttribution} />
