@@ -1,8 +1,7 @@
-import { formatMinutesHM } from '@workmosaic/shared';
 import { MONTH_NAMES, MONTH_SHORT_NAMES, WEEKDAY_NAMES, WEEKDAY_SHORT_NAMES } from './calendarNames.ts';
 import { hostDateKey, noonOfDate } from './dayKeys.ts';
 
-export { formatMinutesHM };
+export { formatMinutesHM } from '@workmosaic/shared';
 
 const UNKNOWN = 'unknown';
 const DAY_SECONDS = 86_400;
@@ -77,10 +76,6 @@ export function relativeTimeAgo(instant: string | null | undefined, nowMs = Date
 }
 
 export const timeAgo = (instant: string | null | undefined): string => relativeTimeAgo(instant);
-
-/** "0m" for nothing at all, "<1m", "45m", "1h", "1h 1m" */
-export const formatElapsed = (seconds: number): string =>
-  seconds > 0 && seconds < 30 ? '<1m' : formatMinutesHM(seconds / 60);
 
 /** 1.5h, or 42m below an hour. */
 export function formatActiveDuration(seconds: number): string {
