@@ -13,6 +13,8 @@ beforeEach(() => {
 });
 afterEach(() => desk.close());
 
+const minutesOfRows = () => desk.rows().map(([title, , activeSec]) => [title, Math.round(activeSec / 60)]);
+
 /** They have watched films for seven weeks, one an hour. */
 async function letSomebodyElseWork(): Promise<void> {
   desk.user = { id: 'bea' };
@@ -147,10 +149,7 @@ it('counts pages also in the hours that a clock that went ahead had made look li
   await desk.work(5 * 60);
   await desk.browse('https://docs.example.com/plan', 30);
   await desk.wait(30);
-  expect(desk.rows().map(([title, , activeSec]) => [title, Math.round(activeSec / 60)])).toContainEqual([
-    'plan',
-    30,
-  ]);
+  expect(minutesOfRows()).toContainEqual(['plan', 30]);
 });
 
 it('counts all the time on a page during which the clock was set back', async () => {
@@ -161,9 +160,7 @@ it('counts all the time on a page during which the clock was set back', async ()
   desk.clock.set(desk.clock.now() - 40 * ONE_MINUTE_MS);
   await desk.browse('https://docs.example.com/plan', 30, { focus_start, input_active_seconds: 90 * 60 });
   await desk.wait(30);
-  expect(desk.rows().map(([title, , activeSec]) => [title, Math.round(activeSec / 60)])).toEqual([
-    ['plan', 90],
-  ]);
+  expect(minutesOfRows()).toEqual([['plan', 90]]);
 });
 
 it.each([
@@ -195,7 +192,7 @@ it.each([
     await desk.wait(60);
     Object.assign(desk, { answer, answerMs: 0 });
     await desk.wait(60);
-    expect(desk.rows().map(([title, , activeSec]) => [title, Math.round(activeSec / 60)])).toEqual([
+    expect(minutesOfRows()).toEqual([
       ['Notes', 40],
       ['Mail', 40],
       ['Xcode', 31],
@@ -227,7 +224,7 @@ it.each([
   desk.answerMs = 0;
   await desk.work(20);
   await desk.wait(60);
-  const told = desk.rows().map(([title, , activeSec]) => `${title} ${Math.round(activeSec / 60)}`);
+  const told = minutesOfRows().map((row) => row.join(' '));
   expect(told).toEqual([
     ...['Notes 10', 'Mail 20', 'Notes 20', 'Xcode 20', 'Notes 21'],
     ...['Notes 20', 'Pages 20', 'Notes 21'],
