@@ -283,6 +283,7 @@ describe('the account', () => {
 
   it('is passed by whoever is signed in, on to the hour of the e-mail', async () => {
     const { sent, onComplete } = await begin(6, { 'auth:getSession': SESSION.session });
+    expect(screen.queryByText('Sign in to save your profile')).toBeNull();
     await press('Skip for now');
     type('When should it arrive?', '10:00');
     screen.getByText(/^Sent daily at 10:00 AM/);
