@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { onTestFinished } from 'vitest';
 import { startBackend } from '../backend/server.ts';
 import { DayPlayer, type DayPlayerOptions } from '../days/player/dayPlayer.ts';
@@ -49,6 +50,7 @@ export async function aWatchedPerson({
   return {
     player,
     requests,
+    live: (minutes: number) => player.passUntil(player.clock.now() + minutes * ONE_MINUTE_MS),
     /** The program's files. */
     folder,
     /** Its files and those of its backend. */

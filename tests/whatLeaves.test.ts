@@ -80,14 +80,14 @@ const EVERY_SWITCH = {
 
 /** Lives through the steps with every switch on, and answers whose words were in a request by then. */
 async function sourcesSentIn(steps: readonly Step[]): Promise<string[]> {
-  const { player, requests } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
+  const { player, requests, live } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
   for (const step of [
     { connect: 'linear', input: true } as const,
     ...steps,
     ...LATER_WORK,
     ...NEXT_MORNING,
   ]) {
-    if (typeof step === 'number') await player.passUntil(player.clock.now() + step * 60_000);
+    if (typeof step === 'number') await live(step);
     else await player.happen(step);
   }
   const sent = requests.filter(({ isAnswered }) => isAnswered).map(({ url, body }) => `${url} ${body}`);
@@ -156,12 +156,11 @@ const APPLICATIONS = {
 it.each(['darwin', 'win32'] as const)(
   'keeps every application to itself that the list for exclusions offers on %s',
   async (platform) => {
-    const { player, requests } = await aWatchedPerson({
+    const { player, requests, live } = await aWatchedPerson({
       platform,
       settings: EVERY_SWITCH,
       installsApplications: true,
     });
-    const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
     const applications = APPLICATIONS[platform];
     for (const [index, name] of applications.entries()) {
       // Some were in front before, and those without an entry in the Start menu are offered only then.
@@ -205,8 +204,7 @@ it.each<[what: string, stop: Happening, resume: Happening]>([
   ['an exclusion', EXCLUSION, set({ tracking_excluded_apps: [] })],
   ['a time without readings', set(READINGS_OFF), set(EVERY_SWITCH)],
 ])('sends nothing that was written during %s and stays in front', async (_what, stop, resume) => {
-  const { player, requests } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
-  const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
+  const { player, requests, live } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
   const lines = ['Mara: Are you there?', 'Mara: Lunch at noon?'];
   await player.happen({ input: true, conversation: { app: 'Slack', name: 'mara', lines } });
   await live(6);
@@ -228,8 +226,7 @@ it.each<[what: string, stop: Happening, resume: Happening]>([
 it.each(['darwin', 'win32'] as const)(
   'sends nothing on %s that stood in the chat in front before app content was ever read',
   async (platform) => {
-    const { player, requests } = await aWatchedPerson({ platform, settings: {} });
-    const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
+    const { player, requests, live } = await aWatchedPerson({ platform, settings: {} });
     const lines = [`Mara: You know about ${SECRET}`];
     await player.happen({ input: true, conversation: { app: 'Slack', name: 'mara', lines } });
     await live(6);
@@ -250,8 +247,7 @@ it.each<[what: string, stop: Happening, resume: Happening, isSent: boolean]>([
   ['a pause runs that ends while the program is off', PAUSE, { clock: 20 * 60_000, restart: true }, false],
   ['its application is excluded', EXCLUSION, set({ tracking_excluded_apps: [] }), false],
 ])('tells after a restart what came to the window in front while %s: $3', async (_, stop, resume, isSent) => {
-  const { player, requests } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
-  const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
+  const { player, requests, live } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
   await player.happen({ input: true, conversation: { app: 'Slack', name: 'mara', lines: ['Mara: Hi'] } });
   await live(1);
   await player.happen(stop);
@@ -265,8 +261,7 @@ it.each<[what: string, stop: Happening, resume: Happening, isSent: boolean]>([
 });
 
 it('reads no prompt from a time in which coding assistants were left out', async () => {
-  const { player, requests } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
-  const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
+  const { player, requests, live } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
   const ask = (text: string) => player.happen({ prompt: { agent: 'claude-code', conversation: 'a', text } });
   await player.happen({ input: true, focus: { app: 'Terminal', title: 'zsh' } });
   await live(3);
