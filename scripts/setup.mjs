@@ -7,7 +7,8 @@ import { takeTurn } from './tools/takeTurn.mjs';
 
 /**
  * Gets what a fresh machine lacks: the npm packages, and a Chromium for the windows. Every command of the project
- * begins with it, so it is plain JavaScript without packages, and quick when nothing is missing.
+ * begins with it, so it is plain JavaScript without packages, which an old Node runs as far as the message that it is
+ * too old, and quick when nothing is missing.
  */
 const thisFile = fileURLToPath(import.meta.url);
 const root = resolve(thisFile, '../..');

@@ -1,10 +1,11 @@
 import { spawnSync } from 'node:child_process';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { setUp } from './setup.mjs';
 import { isBuilt, keepBuild } from './tools/builtProgram.mjs';
 
 /** Starts the program on the workbench, after whatever set-up and building it still needs. */
-const root = resolve(import.meta.dirname, '..');
+const root = fileURLToPath(new URL('..', import.meta.url));
 
 setUp();
 keepBuild();

@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { isRunning } from './isRunning.mjs';
 
 /** The one build in this folder, and who uses it. */
-const root = resolve(import.meta.dirname, '../..');
+const root = fileURLToPath(new URL('../..', import.meta.url));
 const codeFolder = join(root, 'dist-main');
 const stamp = join(codeFolder, 'built');
 

@@ -1,8 +1,9 @@
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { isRunning } from './isRunning.mjs';
 
-const BUILD_FOLDER = resolve(import.meta.dirname, '../../dist-main');
+const BUILD_FOLDER = fileURLToPath(new URL('../../dist-main', import.meta.url));
 const LOOK_AGAIN_MS = 200;
 
 /** @param {string} turn */
