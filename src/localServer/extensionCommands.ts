@@ -2,10 +2,10 @@ import { COMMON_DEFAULTS, isRecord, recordsOf, type Settings, textOf } from '@wo
 import type { Command, CommandRouter, DispatchContext } from '../commands/index.ts';
 import type { AppWindow } from '../platform/platform.ts';
 import { COUNTERS, malformedSetting } from '../settings/index.ts';
+import { raiseWindow } from '../utils/raiseWindow.ts';
 import type { Timers } from '../utils/timers.ts';
 import type { DemoLink } from './demoLink.ts';
 import { isBlockEvent, withCutTexts } from './payloads.ts';
-import { raiseWindow } from './raiseWindow.ts';
 import { TakenReports } from './takenReports.ts';
 
 /** What the inference engine takes from browsers. */

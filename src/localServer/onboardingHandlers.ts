@@ -6,11 +6,11 @@ import { type Handlers, registerHandlers } from '../bridge/handlers.ts';
 import type { AppHost, AppWindow, ChannelRegistry } from '../platform/platform.ts';
 import type { BrowserActions } from '../sensing/index.ts';
 import { replaceFile } from '../utils/atomicFile.ts';
+import { raiseWindow } from '../utils/raiseWindow.ts';
 import type { Slots } from '../utils/slots.ts';
 import { readStoredFileSync, UnreadableFile } from '../utils/storedFile.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 import type { LocalServer } from './localServer.ts';
-import { raiseWindow } from './raiseWindow.ts';
 
 const FILE_NAME = 'onboarding-state.json';
 

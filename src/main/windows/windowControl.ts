@@ -3,13 +3,13 @@ import type { SessionData } from '../../bridge/channels/session.ts';
 import type { SetupItem } from '../../bridge/channels/support.ts';
 import type { AppWindow, Platform } from '../../platform/platform.ts';
 import { logToFile } from '../../utils/logToFile.ts';
+import { raiseWindow } from '../../utils/raiseWindow.ts';
+import { systemTimers } from '../../utils/timers.ts';
 import { liveMainWindow, type MainState } from '../mainState.ts';
 import { createBlockerWindow } from './blockerWindow.ts';
 import { awaitsFirstPage, createMainWindow, loadDeferredContent } from './mainWindow.ts';
 import { onceLoaded, oncePageSettled } from './pageLoad.ts';
 
-/** How long the main window stays above all others while it claims the foreground. */
-export const FOREGROUND_TOPMOST_MS = 500;
 /** The page's listener must be mounted before it can hear the push. */
 const SETTINGS_TAB_DELAY_MS = 250;
 
@@ -162,24 +162,14 @@ export function leaveDockAndTaskbar({ app }: Platform, window: AppWindow | null)
   if (app.os === 'win32') window?.setSkipTaskbar(true);
 }
 
-/**
- * Being on top needs no right to the foreground, so the window becomes visible even where the system refuses a
- * background process the keyboard; there the flashing taskbar button calls.
- */
+/** Where the window may not have the keyboard, its flashing taskbar button calls. */
 function claimForeground({ app }: Platform, window: AppWindow): void {
   try {
     if (window.isDestroyed()) return;
-    if (window.isMinimized()) window.restore();
     if (app.os === 'win32') window.setSkipTaskbar(false);
-    window.setAlwaysOnTop(true);
-    window.show();
-    window.moveTop();
-    window.focus();
+    raiseWindow(window, systemTimers);
     if (app.os === 'darwin') app.stealFocus();
     if (app.os === 'win32') window.flashFrame(true);
-    setTimeout(() => {
-      if (!window.isDestroyed()) window.setAlwaysOnTop(false);
-    }, FOREGROUND_TOPMOST_MS);
   } catch (error) {
     console.error('[FOREGROUND] Failed to claim foreground:', error);
   }

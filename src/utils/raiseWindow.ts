@@ -1,9 +1,13 @@
 import type { AppWindow } from '../platform/platform.ts';
-import type { Timers } from '../utils/timers.ts';
+import type { Timers } from './timers.ts';
 
-const ON_TOP_MS = 500;
+/** How long the window stays above all others. */
+const FOREGROUND_TOPMOST_MS = 500;
 
-/** Brings the window in front of all others. False when there is no window. */
+/**
+ * Brings the window in front of all others. Being on top needs no right to the foreground, so it becomes visible even where
+ * the system refuses a background process the keyboard. False when there is no window.
+ */
 export function raiseWindow(window: AppWindow | null, timers: Timers): boolean {
   if (!window || window.isDestroyed()) return false;
   if (window.isMinimized()) window.restore();
@@ -11,7 +15,7 @@ export function raiseWindow(window: AppWindow | null, timers: Timers): boolean {
   window.show();
   window.moveTop();
   window.focus();
-  timers.after(ON_TOP_MS, () => {
+  timers.after(FOREGROUND_TOPMOST_MS, () => {
     if (!window.isDestroyed()) window.setAlwaysOnTop(false);
   });
   return true;
