@@ -52,6 +52,8 @@ const program = startWorkmosaic(workbench.platform, {
 if (program) {
   workbench.attachTerminal();
   await within(ADDRESSES_LATEST_MS, Promise.all([program.started, backendStarted])).catch(() => undefined);
+  const extensionPort = program.state.services.localServer?.port;
+  if (extensionPort) workbench.noteExtensionPort(extensionPort);
   showAddresses();
 }
 

@@ -79,6 +79,8 @@ const PENDING_EVENTS: Record<string, string> = {
  */
 export class ScriptedExtension {
   readonly browser: string;
+  /** The program's. */
+  readonly port: number;
   /** The settings as this extension knows them. */
   settings: Record<string, unknown> = {};
   session: object | null;
@@ -99,6 +101,7 @@ export class ScriptedExtension {
     this.#options = options;
     this.browser = options.browser ?? (options.transport === 'polling' ? 'Safari' : 'Google Chrome');
     this.session = options.session ?? null;
+    this.port = server.port;
     this.#address = `http://127.0.0.1:${server.port}`;
     this.#apiKey = server.apiKey;
     this.#origin = originIn(this.browser, options.id);

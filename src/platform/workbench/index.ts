@@ -71,6 +71,8 @@ export interface Workbench {
   readonly headless: boolean;
   /** Takes an interrupt from the terminal for the computer's shut-down. */
   attachTerminal(): void;
+  /** Notes where the program awaits browser extensions, for whoever plays one. */
+  noteExtensionPort(extensionPort: number): void;
   /** As another program does that opens an address of the program's own scheme. */
   openAddress(url: string): void;
   /** Ends everything but this process; resolves once the browser is gone. */
@@ -216,6 +218,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     openAddress: app.openAddress,
     headless,
     attachTerminal: () => shutDownOnInterrupt(desktop, app.host),
+    noteExtensionPort: (extensionPort) => writeControlPlace(dataFolder, { port, key, extensionPort }),
     close,
   };
 }

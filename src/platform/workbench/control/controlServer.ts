@@ -35,6 +35,8 @@ export interface ControlNeeds {
 export interface ControlPlace {
   port: number;
   key: string;
+  /** Where the program awaits browser extensions, once it does. */
+  extensionPort?: number;
 }
 
 const ICON_PX = 40;
@@ -51,8 +53,8 @@ const PLACE_FILE = 'control-page.json';
 
 export function readControlPlace(dataFolder: string): ControlPlace {
   try {
-    const { port, key } = JSON.parse(readFileSync(join(dataFolder, PLACE_FILE), 'utf8'));
-    if (Number.isInteger(port) && /^[\w-]{16,}$/.test(key)) return { port, key };
+    const place = JSON.parse(readFileSync(join(dataFolder, PLACE_FILE), 'utf8'));
+    if (Number.isInteger(place.port) && /^[\w-]{16,}$/.test(place.key)) return place;
   } catch {
     // The first start, or a file that is no use any more.
   }
