@@ -39,7 +39,7 @@ export function CodingAgents() {
         ))}
       </div>
       <form
-        className="grid grid-cols-[10rem_minmax(0,1fr)_auto] items-end gap-2"
+        className="grid items-end gap-2 sm:grid-cols-[10rem_minmax(0,1fr)_auto]"
         onSubmit={(event) => {
           event.preventDefault();
           send();

@@ -18,7 +18,7 @@ export function ControlPage() {
       <div className="grid min-h-full place-items-center">
         {isGone && (
           <Notice icon={<Unplug />} title="Workmosaic has ended">
-            Start it again with npm start; this page comes back by itself.
+            Start it again, and this page comes back by itself.
           </Notice>
         )}
       </div>

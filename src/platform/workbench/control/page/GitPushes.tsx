@@ -13,7 +13,7 @@ export function GitPushes() {
       note="Workmosaic looks for pushes 5 minutes after its start, then every 2 minutes. It finds new repositories every 6 hours"
     >
       <form
-        className="grid grid-cols-[10rem_8rem_minmax(0,1fr)_auto] items-end gap-2"
+        className="grid items-end gap-2 sm:grid-cols-[10rem_8rem_minmax(0,1fr)_auto]"
         onSubmit={(event) => {
           event.preventDefault();
           act({ do: 'push', push: { repository, branch, commits: [subject] } });
