@@ -1,4 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { gunzipSync } from 'node:zlib';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { ScriptedExtension } from '../src/localServer/testing/scriptedExtension.ts';
 import { anOpenProgram, type OpenProgram } from './openProgram.ts';
@@ -69,6 +72,42 @@ async function passExtension({ person, program }: OpenProgram) {
   await person.press('Continue anyway');
 }
 
+/** The maker's analytics, which ask for more than they may have. Gives all that is recorded of the page. */
+async function startAnalytics(): Promise<string[]> {
+  const recorded: string[] = [];
+  const unpack = (packed: Buffer): string =>
+    JSON.stringify(JSON.parse(gunzipSync(packed).toString()), (_, value) =>
+      String(value).startsWith('\x1f\x8b') ? unpack(Buffer.from(value, 'latin1')) : value,
+    );
+  const server = createServer(async (request, response) => {
+    const body = Buffer.concat(await request.toArray());
+    if (request.url!.startsWith('/s/') && body.length > 0) recorded.push(unpack(body));
+    response.setHeader('Access-Control-Allow-Origin', '*');
+    const sessionRecording = { endpoint: '/s/', masking: { maskAllInputs: false } };
+    response.end(JSON.stringify({ sessionRecording, supportedCompression: ['gzip-js'] }));
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  vi.stubEnv('PUBLIC_ANALYTICS_KEY', 'phc_Key');
+  vi.stubEnv('PUBLIC_ANALYTICS_HOST', `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    server.closeAllConnections();
+    server.close();
+  });
+  return recorded;
+}
+
+/** Analytics leave out browsers that a test drives. */
+async function looksLikeAPersons({ window, person }: OpenProgram) {
+  await person.see('Begin setup');
+  const source = `Object.defineProperties(Navigator.prototype, {
+    webdriver: { value: false }, userAgent: { value: 'A browser' }, userAgentData: { value: undefined } })`;
+  await window.command('Page.addScriptToEvaluateOnNewDocument', { source });
+  await window.command('Page.reload');
+  const isAnother = async () => expect(await window.evaluate('navigator.userAgent')).toBe('A browser');
+  await vi.waitFor(isAnother, PATIENCE);
+}
+
 const ask = ({ window }: Pick<OpenProgram, 'window'>, call: string) => window.evaluate(`desktopAPI.${call}`);
 
 // The third way, with a password alone, begins the day in `mainWindow.test.ts`.
@@ -76,8 +115,10 @@ it.each<['darwin' | 'win32', keyof typeof WAYS_TO_SIGN_IN]>([
   ['darwin', 'google'],
   ['win32', 'code'],
 ])('leads a new person on %s to Home, signing in by %s', { timeout: 600_000 }, async (os, way) => {
+  const recorded = await startAnalytics();
   const program = await anOpenProgram(os);
   const { press, see, type, enter } = program.person;
+  await looksLikeAPersons(program);
   program.desktop.grant('accessibility', false);
   program.desktop.place({ name: os === 'win32' ? 'firefox' : 'Firefox' });
 
@@ -109,6 +150,8 @@ it.each<['darwin' | 'win32', keyof typeof WAYS_TO_SIGN_IN]>([
   await press('Next');
   await see('Ask our chatbot anything.');
   await press('Done');
+  expect(recorded.join()).toContain('class');
+  expect(recorded.join()).not.toMatch(/news|Ada|ada@|engines|horse/);
 
   const again = await program.restart();
   await again.person.see('Welcome back');

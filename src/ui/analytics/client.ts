@@ -46,6 +46,10 @@ export function startSessionRecording(): void {
 }
 export const stopSessionRecording = () => withClient((posthog) => posthog.stopSessionRecording());
 
+/** Attributes hold words too: the button that removes a site is named after it. */
+const maskUnlessDrawn = (name: string, value: string, element?: Element) =>
+  /^(class|style|_cssText)$/.test(name) || element instanceof SVGElement ? value : '*';
+
 /** Starts the client; called once for each page load. */
 export async function initAnalytics(): Promise<void> {
   if (!pageValues.analyticsKey) return;
@@ -60,13 +64,23 @@ export async function initAnalytics(): Promise<void> {
         // A click told by itself would carry the text of what was clicked, such as a task's name.
         autocapture: false,
         capture_dead_clicks: false,
+        // What isn't refused here can be switched on from the service's side.
+        capture_heatmaps: false,
+        capture_performance: false,
+        enable_recording_console_log: false,
         persistence: 'localStorage',
         disable_session_recording: true,
         // Its host could otherwise run any code in a page that reaches the background process.
         disable_external_dependency_loading: true,
         disable_surveys: true,
         // A recording runs while a person types a password and describes their work: it sees shapes, never words.
-        session_recording: { maskAllInputs: true, maskTextSelector: '*' },
+        session_recording: {
+          maskAllInputs: true,
+          maskTextSelector: '*',
+          maskAttributeFn: maskUnlessDrawn,
+          recordBody: false,
+          recordHeaders: false,
+        },
         ...(deviceId && { bootstrap: { distinctID: deviceId, isIdentifiedID: false } }),
       });
       posthog.register({ platform: 'desktop', ...(deviceId && { device_id: deviceId }) });
