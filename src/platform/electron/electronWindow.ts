@@ -170,6 +170,8 @@ function toShellOptions(
       contextIsolation: true,
       sandbox: true,
       nodeIntegration: false,
+      // Only a Mac has a checker of its own: elsewhere the shell fetches dictionaries from Google.
+      spellcheck: process.platform === 'darwin',
       backgroundThrottling: !keepTimersRunning,
       devTools,
     }),
