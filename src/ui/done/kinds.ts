@@ -24,6 +24,7 @@ export const DONE_SENT_HOSTS: ReadonlySet<string> = new Set([
   'outlook.live.com',
   'outlook.office.com',
   'outlook.office365.com',
+  'outlook.cloud.microsoft',
   'app.slack.com',
   'discord.com',
   'web.whatsapp.com',
