@@ -22,17 +22,18 @@ if (process.connected === false) end();
 
 /** Ends this backend, because its address is taken: by another local backend, or by another program. */
 async function leaveToOther(url: string): Promise<never> {
-  if (!(await isLocalBackend(url))) {
+  const isOtherBackend = await isLocalBackend(url);
+  // A program that starts the backend tries again and again, and tells of it once.
+  if (process.send) process.exit(isOtherBackend ? 0 : 1);
+  if (!isOtherBackend) {
     console.error(`Another program listens at ${url}, where the local backend belongs. End that one first.`);
     process.exit(1);
   }
-  if (!process.send) {
-    console.log(`A local backend runs already, and the programs that you start will use it.
+  console.log(`A local backend runs already, and the programs that you start will use it.
 If another program brought it along, it ends with that one: to have one that stays, end that program
 and start this again.
 
 Local backend: ${url}
 Its mails:     ${url}${LOCAL_BACKEND_MAILS}`);
-  }
   process.exit(0);
 }

@@ -48,7 +48,9 @@ async function startOwn(dataFolder: string): Promise<void> {
     if (hasEnded) break;
     await new Promise((resolve) => setTimeout(resolve, PROBE_MS));
   }
-  tellOnce('The local backend does not answer; nobody can sign in.');
+  tellOnce(
+    `The local backend does not answer at ${LOCAL_BACKEND_URL}, and nobody can sign in. If another program listens there, end that one.`,
+  );
 }
 
 /** Once for each time that it is away. */
