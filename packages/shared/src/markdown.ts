@@ -5,9 +5,9 @@ const BARE_ADDRESS = String.raw`\b(?:(?:https?|ftp):\/\/|www\.)[^\s<]+`;
 
 /**
  * What begins or ends emphasis. An underscore between letters of one word never does, nor an asterisk between blanks;
- * and a tilde that strikes out needs another one that ends it.
+ * and a tilde that strikes out needs another one that ends it. The sign itself is sought first: that is much faster.
  */
-const EMPHASIS = String.raw`(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|(?<=\S)\*|\*(?=\S)|(?<=\S)~`;
+const EMPHASIS = String.raw`_(?:(?<![\p{L}\p{N}]_)|(?![\p{L}\p{N}]))|\*(?:(?<=\S\*)|(?=\S))|~(?<=\S~)`;
 
 const marksOf = (marks: string) => ({
   all: new RegExp(marks, 'gu'),
