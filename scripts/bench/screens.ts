@@ -127,9 +127,9 @@ async function firstAnswers(pages: DrawnPages) {
 
 /** Longer than the pages wait between two looks at the task that goes on. */
 const IDLE_MS = 21_000;
-const IDLE_TURNS = 2;
+const IDLE_TURNS = 3;
 
-/** What the whole browser needs for a page that nobody touches, in milliseconds of processor time a second. */
+/** What the whole browser needs while nobody touches a page, in milliseconds of processor time. */
 async function idleCost(pages: DrawnPages, answers: object): Promise<number> {
   const stored = { stand_in_answers: JSON.stringify(answers) };
   const page = await pages.draw({ ...home, localStorage: stored }, usual);
@@ -142,9 +142,10 @@ async function idleCost(pages: DrawnPages, answers: object): Promise<number> {
   };
   const beforeSec = await readSec();
   await page.waitForTimeout(IDLE_MS);
-  const usedSec = (await readSec()) - beforeSec;
+  // The system counts in hundredths of a second. Unrounded, the difference would miss a goal that is just met.
+  const usedMs = Math.round(((await readSec()) - beforeSec) * 1000);
   await page.context().close();
-  return (usedSec * 1000) / (IDLE_MS / 1000);
+  return usedMs;
 }
 
 /** They take turns, so that both meet the same machine. */
@@ -156,7 +157,11 @@ async function idleHome(pages: DrawnPages) {
   }
   const [withTask, atRest] = [costs.withTask, costs.atRest].map((all) => Math.min(...all));
   return [
-    figure('Home in front while a task goes on', withTask, 'ms of processor time a second'),
+    figure(
+      'Home in front while a task goes on',
+      withTask / (IDLE_MS / 1000),
+      'ms of processor time a second',
+    ),
     atMost('the same, against Home without a task', withTask / atRest, 'times', 1.3),
   ];
 }
