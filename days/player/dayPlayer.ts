@@ -145,7 +145,7 @@ export class DayPlayer {
   async ask(channel: string, ...args: unknown[]): Promise<unknown> {
     const { clock, program } = this;
     if (!program) return undefined;
-    const today = formatDayInTz(new Date(clock.now()), this.#day.timezone);
+    const today = formatDayInTz(new Date(clock.now()), this.desktop.timeZone);
     const known = { today, yesterday: shiftDateKey(today, -1), now: clock.now() };
     let isAnswered = false;
     const answer = program.ask(channel, ...fillIn(args, known)).finally(() => {
