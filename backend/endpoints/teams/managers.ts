@@ -37,9 +37,10 @@ export function managerEndpoints({ procedure, edgeFunction, mail }: Backend, tab
   });
 
   edgeFunction('manager-invite-email', z.object({ manager_id: z.string() }), (caller, { manager_id }) => {
-    const { status, team_id, email } = managerOfOwnTeam(caller, manager_id);
-    if (status !== 'invited') return { sent: false };
-    if (!tables.mayMail(caller) || !tables.mayMailInvite(team_id, email, 'manager')) return { sent: false };
+    const manager = managerOfOwnTeam(caller, manager_id);
+    if (manager.status !== 'invited') return { sent: false };
+    if (tables.refusalOfInviteMail(caller, manager, 'manager')) return { sent: false };
+    const { team_id, email } = manager;
     const { name } = tables.team(team_id);
     mail({
       to: email,
