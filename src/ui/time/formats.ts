@@ -1,7 +1,8 @@
+import { formatMinutesHM } from '@workmosaic/shared';
 import { MONTH_NAMES, MONTH_SHORT_NAMES, WEEKDAY_NAMES, WEEKDAY_SHORT_NAMES } from './calendarNames.ts';
 import { hostDateKey, noonOfDate } from './dayKeys.ts';
 
-export { formatMinutesHM } from '@workmosaic/shared';
+export { formatMinutesHM };
 
 const UNKNOWN = 'unknown';
 const DAY_SECONDS = 86_400;
@@ -37,6 +38,10 @@ export const formatFullDate = (date: Date): string =>
 
 /** Mar 4, of a day key. */
 export const formatDateKeyShort = (key: string): string => formatMonthDay(noonOfDate(key));
+
+/** "<1m", "45m", "1h", "1h 1m" */
+export const formatElapsed = (seconds: number): string =>
+  seconds < 30 ? '<1m' : formatMinutesHM(seconds / 60);
 
 function readInstant(instant: string | null | undefined): Date | undefined {
   const date = new Date(instant ?? '');

@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import {
   formatActiveDuration,
   formatDayTitle,
+  formatElapsed,
   formatLastSeen,
   formatMinutesHM,
   formatTimeInZone,
@@ -77,6 +78,7 @@ it.each([
 it('writes durations', () => {
   expect([0, 3599, 3600, 5400].map(formatActiveDuration)).toEqual(['0m', '60m', '1h', '1.5h']);
   expect([45, 61, 119.6, 120].map(formatMinutesHM)).toEqual(['45m', '1h 1m', '2h', '2h']);
+  expect([0, 29, 30, 2700, 3660].map(formatElapsed)).toEqual(['<1m', '<1m', '1m', '45m', '1h 1m']);
 });
 
 it.each([
