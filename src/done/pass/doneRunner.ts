@@ -100,7 +100,8 @@ export class DoneRunner {
     const typedRows = await readTypedRows(this.#deps.deltasPath, { userId, days }, spans);
     const lastDay = days[days.length - 1];
     const ends = timeline.map((row) => ((row.local_date ?? '') <= lastDay && rowEndMs(row)) || 0);
-    const [, lastPushDay] = [lastDay, dayKeyInZone(Math.max(0, ...ends), tz)].sort();
+    const endDay = dayKeyInZone(Math.max(0, ...ends), tz);
+    const lastPushDay = endDay > lastDay ? endDay : lastDay;
     const lacksPushes = readsGit && (await this.#deps.capturePushes(lastPushDay, days[0])) === false;
     this.#waitsForPushes = lacksPushes ? this.#waitsForPushes + 1 : 0;
     if (lacksPushes && this.#waitsForPushes <= MOST_WAITS_FOR_PUSHES) return this.#deps.retryLater();
