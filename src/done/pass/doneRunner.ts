@@ -101,7 +101,7 @@ export class DoneRunner {
     const lastDay = days[days.length - 1];
     const ends = timeline.map((row) => ((row.local_date ?? '') <= lastDay && rowEndMs(row)) || 0);
     const endDay = dayKeyInZone(Math.max(0, ...ends), tz);
-    const lastPushDay = endDay > lastDay ? endDay : lastDay;
+    const [, lastPushDay] = [lastDay, endDay].sort();
     const lacksPushes = readsGit && (await this.#deps.capturePushes(lastPushDay, days[0])) === false;
     this.#waitsForPushes = lacksPushes ? this.#waitsForPushes + 1 : 0;
     if (lacksPushes && this.#waitsForPushes <= MOST_WAITS_FOR_PUSHES) return this.#deps.retryLater();
