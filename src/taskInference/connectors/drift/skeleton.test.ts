@@ -8,7 +8,7 @@ it.each([
     '{message:{content:str<s>,role:enum:user},type:enum:user}',
   ],
   [{ type: 'two words', other: { type: 'x'.repeat(17) } }, '{other:{type:str<m>},type:str<s>}'],
-  [{ '/home/ada/a.ts': 1, '/home/ada/b.ts': true }, '{key?:num,key?2:bool:true}'],
+  [{ '/home/ada/a.ts': 1, 'salaries.xlsx': true }, '{key?:num,key?2:bool:true}'],
   [[1, 1, '', null, true], '[num|str<0>|null|…]'],
   [[[[[[[[1]]]]]]], '[[[[[[…]]]]]]'],
 ])('renders %j', (record, rendering) => {

@@ -14,8 +14,8 @@ export const ENUM_PATHS: ReadonlySet<string> = new Set([
 ]);
 
 export const ENUM_VALUE = /^[\w.:-]{1,40}$/;
-/** Tool results key objects by the paths of files. */
-const PLAIN_KEY = /^[\w$.-]{1,40}$/;
+/** Agents key objects by the paths of files too, and one at the top of a project is a mere name with a dot. */
+const PLAIN_KEY = /^[\w$-]{1,40}$/;
 const LENGTH_BUCKETS = [
   ['0', 0],
   ['s', 16],
