@@ -235,8 +235,9 @@ function launch(options: BrowserOptions, firstUrl: string): ChildProcess {
     '--no-default-browser-check',
     '--disable-background-networking',
     '--disable-component-update',
-    // It looks for updates all the same, so it gets an address at which nobody answers.
+    // It looks for updates and for people signed in to it all the same, so it gets an address at which nobody answers.
     '--component-updater=url-source=http://127.0.0.1:9/',
+    '--gaia-url=http://127.0.0.1:9/',
     '--disable-sync',
     '--disable-quic',
     '--disable-extensions',
