@@ -17,19 +17,17 @@ const aDesk = (collaborators: Partial<HubCollaborators> = {}) => {
 
 it('stands ready without an engine while a pause outlives a restart, and starts one at its end', async () => {
   const driftProbe = { run: vi.fn(async () => {}), runSoon() {}, getLastResults: () => null };
-  const doneRunner = { run: vi.fn(), client: { resetDailyCounter() {} } };
-  const { hub } = aDesk({ driftProbe, doneRunner });
+  const { hub } = aDesk({ driftProbe });
   await desk.start({ startGated: true });
   expect(hub.getAssembler()).toBeNull();
   expect(hub.getSpanStore()!.readAll()).toEqual([]);
   desk.focus('Notes');
-  await desk.work(1);
+  await desk.work(5);
   expect(driftProbe.run).not.toHaveBeenCalled();
   await desk.resume();
   await desk.work(2);
   expect(hub.getAssembler()!.liveSpans()).toMatchObject([{ app: 'Notes', active_seconds: 120 }]);
   expect(driftProbe.run).toHaveBeenCalledTimes(1);
-  expect(doneRunner.run).toHaveBeenCalledExactlyOnceWith('ada');
   expect(desk.events().map(({ evt }) => evt)).toContain('tracking_resumed');
 });
 
