@@ -153,7 +153,9 @@ async function idleHome(pages: DrawnPages) {
   const costs = { withTask: [] as number[], atRest: [] as number[] };
   for (let turn = 0; turn < IDLE_TURNS; turn++) {
     costs.withTask.push(await idleCost(pages, {}));
-    costs.atRest.push(await idleCost(pages, { 'tasks:getLive': { liveBlock: null, unnamedVisit: null } }));
+    costs.atRest.push(
+      await idleCost(pages, { 'tasks:getLive': { liveBlock: null, unnamedVisit: null, waitingWork: [] } }),
+    );
   }
   const [withTask, atRest] = [costs.withTask, costs.atRest].map((all) => Math.min(...all));
   return [

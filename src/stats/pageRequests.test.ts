@@ -43,6 +43,7 @@ function register(
     },
     getOpenVisit: () => openVisit,
     getUnnamedVisit: () => null,
+    getWaitingWork: () => [],
   });
   registerStatsHandlers(registry, { services });
 }
@@ -227,7 +228,7 @@ it('answers with nothing while the services are absent', async () => {
   };
   register(services, null);
   const none = { blockEvents: [], taskEvents: [], unblockDays: [] };
-  expect(ask('tasks:getLive')).toEqual({ liveBlock: null, unnamedVisit: null });
+  expect(ask('tasks:getLive')).toEqual({ liveBlock: null, unnamedVisit: null, waitingWork: [] });
   expect(await ask('spans:getForBlock', {})).toEqual({ spans: [] });
   expect(await ask('spans:getForDay', '2026-03-10')).toEqual({ activeSeconds: 0, spans: [] });
   expect(await ask('stats:fetchRange', { from: '2026-03-01', to: '2026-04-01' })).toEqual({

@@ -28,6 +28,7 @@ export interface TimelineHandlerDeps {
   /** The visit that is going on, with the session that it continues. */
   getOpenVisit(): Span | null;
   getUnnamedVisit(): UnnamedVisit | null;
+  getWaitingWork(): readonly UnnamedVisit[];
   services: Slots<{
     taskEventStore: Pick<
       TaskEventStore,
@@ -52,6 +53,7 @@ export function registerTimelineHandlers(registry: ChannelRegistry, deps: Timeli
     'tasks:getLive': () => ({
       liveBlock: orNull(deps.getLiveBlock),
       unnamedVisit: orNull(deps.getUnnamedVisit),
+      waitingWork: orNull(deps.getWaitingWork) ?? [],
     }),
     'tasks:runsForRange': {
       args: [RunDays],

@@ -57,9 +57,10 @@ it('takes no work for the present one that ended before a pause', async () => {
   expect(desk.hub.getLiveBlock()).toBeNull();
 });
 
-it('tells what the person is on while nothing has named it, also over a minute elsewhere', async () => {
+it('tells what the person is on and was on while nothing has named it, also over a minute elsewhere', async () => {
   await open();
   const current = () => desk.hub.getAssembler()!.getUnnamedVisit();
+  const before = () => desk.hub.getAssembler()!.getWaitingWork();
   desk.focus('EXCEL', 'Budget');
   await desk.work(12);
   desk.focus('WINWORD', 'Letter.docx');
@@ -68,6 +69,7 @@ it('tells what the person is on while nothing has named it, also over a minute e
   await desk.work(104);
   const letter = { title: 'Letter.docx', surface: 'app:WINWORD', active_seconds: 6300 };
   expect(current()).toMatchObject(letter);
+  expect(before()).toEqual([]);
   // What exports tell as the work in progress stays what has a name.
   expect(desk.hub.getLiveBlock()).toMatchObject({ title: 'Budget', active_seconds: 720 });
   desk.answerMs = null;
@@ -76,9 +78,11 @@ it('tells what the person is on while nothing has named it, also over a minute e
   expect(current()).toMatchObject(letter);
   await desk.work(1);
   expect(current()).toMatchObject({ title: 'Outlook' });
+  expect(before()).toMatchObject([letter]);
   desk.focus('EXCEL', 'Budget');
   await desk.work(2);
   expect(current()).toBeNull();
+  expect(before()).toMatchObject([letter, { title: 'Outlook', active_seconds: 120 }]);
 });
 
 it('leaves the work of before a journey on its day, also where it got no row yet', async () => {

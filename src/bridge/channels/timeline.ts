@@ -18,7 +18,7 @@ export interface LiveRow
   current_task: string;
 }
 
-/** The visit that is going on and has no name yet. */
+/** Work that has no name yet. */
 export interface UnnamedVisit {
   user_id: string;
   /** The window's title or, without one, the application's name. */
@@ -29,6 +29,15 @@ export interface UnnamedVisit {
   /** Epoch milliseconds, as `end_ms`. Once it has a name, its row begins at the same moment. */
   start_ms: number;
   end_ms: number;
+}
+
+export interface WorkNow {
+  /** With an unnamed visit, it is what the person did before. */
+  liveBlock: LiveRow | null;
+  /** The visit that is going on, if it has no name. */
+  unnamedVisit: UnnamedVisit | null;
+  /** What was done before it and waits for its name, as it does as long as there is no connection. */
+  waitingWork: readonly UnnamedVisit[];
 }
 
 /** Rows of a day that belong together, named after the task that dominates them. */
@@ -82,8 +91,7 @@ export interface TimelineChannels {
   'spans:getForBlock': (window: { from: number; to: number; userId?: string }) => { spans: SpanView[] };
   /** A row counts on its own day, and so do the visits that it was made of, on whatever day they took place. */
   'spans:getForDay': (localDate: string) => DayVisits;
-  /** With an unnamed visit, the live block is what the person did before. */
-  'tasks:getLive': () => { liveBlock: LiveRow | null; unnamedVisit: UnnamedVisit | null };
+  'tasks:getLive': () => WorkNow;
   'tasks:rename': (edit: { ids: readonly string[]; title: string }) => Outcome<{ changed: number }>;
   /**
    * `index` is the stretch's place in its day, from 0, and `task` the one that takes the name where the stretch has

@@ -49,19 +49,9 @@ const isMoreThanMoment = ({ active_seconds }: Pick<Span, 'active_seconds'>) =>
  * soon as they are back at named work.
  */
 export function getUnnamedVisit(engine: Engine): UnnamedVisit | null {
-  if (!takesInput(engine) || tailUserId(engine) === null) return null;
-  const open = getOpenVisit(engine);
-  const isUnnamed = open !== null && open.session_id === null;
-  const named = blocksOf(liveLabeledSpans(engine)).findLast(isMoreThanMoment);
-  const visits = [...engine.unclusteredSpans, ...(isUnnamed ? [open] : [])].filter(
-    ({ last_active_at }) => last_active_at >= (named?.end ?? 0),
-  );
-  const visitsTo = (surface: string) => visits.filter(({ surface_identity }) => surface_identity === surface);
-  const visit = visits.findLast((each) =>
-    isMoreThanMoment({ active_seconds: totalSeconds(visitsTo(each.surface_identity)) }),
-  );
-  if (!visit || engine.now() - visit.last_active_at >= BREAK_MS) return null;
-  const own = visitsTo(visit.surface_identity);
+  const own = currentVisits(engine);
+  const visit = own.at(-1);
+  if (!visit) return null;
   return {
     user_id: visit.user_id,
     title: windowNameOf(visit),
@@ -70,6 +60,57 @@ export function getUnnamedVisit(engine: Engine): UnnamedVisit | null {
     start_ms: own[0].first_opened_at,
     end_ms: visit.last_active_at,
   };
+}
+
+/** All of the current visits to the place that the person is on, if it has no name. */
+function currentVisits(engine: Engine): readonly Span[] {
+  if (!takesInput(engine) || tailUserId(engine) === null) return [];
+  const open = getOpenVisit(engine);
+  const isUnnamed = open !== null && open.session_id === null;
+  const named = blocksOf(liveLabeledSpans(engine)).findLast(isMoreThanMoment);
+  const visits = [...waitingVisits(engine), ...(isUnnamed ? [open] : [])].filter(
+    ({ last_active_at }) => last_active_at >= (named?.end ?? 0),
+  );
+  const visitsTo = (surface: string) => visits.filter(({ surface_identity }) => surface_identity === surface);
+  const visit = visits.findLast((each) =>
+    isMoreThanMoment({ active_seconds: totalSeconds(visitsTo(each.surface_identity)) }),
+  );
+  if (!visit || engine.now() - visit.last_active_at >= BREAK_MS) return [];
+  return visitsTo(visit.surface_identity);
+}
+
+/** The visits that ended without a name, also while the backend is asked for it. */
+const waitingVisits = ({ inflightBatches, unclusteredSpans }: Engine): Span[] => [
+  ...[...inflightBatches].flatMap(({ spans }) => spans),
+  ...unclusteredSpans,
+];
+
+/**
+ * What the person did before and nothing has named yet, in the blocks that it would make under the names of its windows.
+ * Without a connection, that may be days.
+ */
+export function getWaitingWork(engine: Engine): UnnamedVisit[] {
+  const userId = tailUserId(engine);
+  if (userId === null) return [];
+  const current = new Set(currentVisits(engine));
+  const waiting = waitingVisits(engine).filter((visit) => !current.has(visit));
+  if (waiting.length === 0) return [];
+  const named = liveLabeledSpans(engine);
+  const underWindows = waiting.map((visit) =>
+    labeledSpanOf({ canonical_title: windowNameOf(visit), session_id: boundSurfaceOf(visit) }, visit),
+  );
+  const isNamed = ({ start, end }: { start: number; end: number }) =>
+    named.some(({ first_opened_at }) => first_opened_at >= start && first_opened_at < end);
+  return blocksOf([...named, ...underWindows])
+    .filter((block) => isMoreThanMoment(block) && !isNamed(block))
+    .map(({ task, surfaces, active_seconds, start, end }) => ({
+      user_id: userId,
+      title: task,
+      surface: surfaces[0],
+      active_seconds: Math.round(active_seconds),
+      start_ms: start,
+      end_ms: end,
+    }));
 }
 
 /** The visit that is going on, once it is long enough to be kept, with the session that its known surface continues. */

@@ -142,7 +142,7 @@ function Today({ userId }: { userId: string | undefined }) {
               onOpenBlockChange={setSelected}
             />
           </div>
-          {!day.unnamed && <TimelineHint />}
+          {day.tasks.length === 0 && <TimelineHint />}
         </section>
         <aside aria-label="Today's figures" className="side-cards">
           <TopAppsCard summary={summary} />

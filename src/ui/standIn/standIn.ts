@@ -122,7 +122,7 @@ function answersFor(state: StandInState): Answers {
       unblockDay: null,
       error: null,
     }),
-    'tasks:getLive': () => ({ liveBlock: liveRow(), unnamedVisit: null }),
+    'tasks:getLive': () => ({ liveBlock: liveRow(), unnamedVisit: null, waitingWork: [] }),
     'tasks:runsForRange': { days: {}, edits: {}, bandMinActiveSec: 300 },
     'tasks:rename': { success: true, changed: 1 },
     'spans:getForBlock': ({ from, to }) => {

@@ -20,32 +20,40 @@ export function sameTaskEntry(a: TaskRow | null | undefined, b: TaskRow | null |
 export interface CurrentWork {
   live: TaskRow | null;
   unnamed: UnnamedVisit | null;
+  /** What was done before and has no name yet either. */
+  waiting: readonly UnnamedVisit[];
 }
 
-export const NO_WORK: CurrentWork = { live: null, unnamed: null };
+export const NO_WORK: CurrentWork = { live: null, unnamed: null, waiting: [] };
 
 /**
  * The last task is over once the person is on something new, and after a break. The background process keeps it longer,
  * in case that the new turns out to belong to it.
  */
 export function currentWork(
-  { liveBlock, unnamedVisit }: AnswerOf<'tasks:getLive'>,
+  { liveBlock, unnamedVisit, waitingWork }: AnswerOf<'tasks:getLive'>,
   nowMs: number,
 ): CurrentWork {
   const live = liveBlock as TaskRow | null;
   const isOver = live !== null && nowMs - (rowEndMs(live) ?? nowMs) >= BREAK_MS;
-  return { live: unnamedVisit || isOver ? null : live, unnamed: unnamedVisit };
+  return { live: unnamedVisit || isOver ? null : live, unnamed: unnamedVisit, waiting: waitingWork };
 }
 
 /** The known work if the next says the same, so that nothing is drawn anew. */
 export function keepSameWork(known: CurrentWork, next: CurrentWork): CurrentWork {
   const live = sameTaskEntry(known.live, next.live) ? known.live : next.live;
   const unnamed = isSameVisit(known.unnamed, next.unnamed) ? known.unnamed : next.unnamed;
-  return live === known.live && unnamed === known.unnamed ? known : { live, unnamed };
+  const isSameWaiting =
+    known.waiting.length === next.waiting.length &&
+    known.waiting.every((visit, index) => isSameVisit(visit, next.waiting[index]));
+  const waiting = isSameWaiting ? known.waiting : next.waiting;
+  return live === known.live && unnamed === known.unnamed && isSameWaiting
+    ? known
+    : { live, unnamed, waiting };
 }
 
-/** A visit that is going on, as the block that grows until it has a name. */
-export const rowOfVisit = (visit: UnnamedVisit): TaskRow => ({
+/** Work without a name, as the row that it has until then. */
+export const rowOfVisit = (visit: UnnamedVisit, is_live: boolean): TaskRow => ({
   id: `unnamed ${visit.start_ms}`,
   user_id: visit.user_id,
   title: visit.title,
@@ -60,7 +68,7 @@ export const rowOfVisit = (visit: UnnamedVisit): TaskRow => ({
   settled: 0,
   description: null,
   activity: null,
-  is_live: true,
+  is_live,
 });
 
 const isSameVisit = (a: UnnamedVisit | null, b: UnnamedVisit | null) =>

@@ -1,4 +1,4 @@
-import { withLiveTask } from '@workmosaic/shared';
+import { holdsVisit, rowExtent, withLiveTask } from '@workmosaic/shared';
 import { useMemo } from 'react';
 import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
 import { useLandedTasks } from '../state/index.ts';
@@ -21,7 +21,7 @@ export interface DayTimeline {
   unnamed: UnnamedVisit | null;
   /** The days that are shown. */
   visible: readonly string[];
-  /** The stored rows of the visible days, with the live one. */
+  /** The stored rows of the visible days, with the live one and what waits for a name. */
   tasks: readonly TaskRow[];
   dayKey: string;
   dayStartMs: number;
@@ -29,9 +29,18 @@ export interface DayTimeline {
   daySig: string;
 }
 
+/** A new row is told at once, and that its work no longer waits only with the next answer. */
+function rowsOfWaiting(waiting: readonly UnnamedVisit[], stored: readonly TaskRow[]): TaskRow[] {
+  if (waiting.length === 0) return [];
+  const extents = stored.filter(({ source }) => source !== 'user').map(rowExtent);
+  return waiting
+    .filter(({ end_ms }) => !extents.some((extent) => holdsVisit(extent, { last_active_at: end_ms })))
+    .map((visit) => rowOfVisit(visit, false));
+}
+
 /** The data of a day's or a week's timeline. */
 export function useDayTimeline(date: Date, extent: 'day' | 'week'): DayTimeline {
-  const { live, unnamed } = useLiveTask();
+  const { live, unnamed, waiting } = useLiveTask();
   const dayKey = hostDateKey(date);
   const withSignature = extent === 'day';
   const visible = useMemo(() => visibleDayKeys(extent, noonOfDate(dayKey)), [extent, dayKey]);
@@ -39,10 +48,10 @@ export function useDayTimeline(date: Date, extent: 'day' | 'week'): DayTimeline 
   const older = useOlderRows(visible);
   const landed = useMemo(() => withOlderRows(held, older.answer), [held, older.answer]);
   const shown = useMemo(() => rowsOfDays(landed, visible), [landed, visible]);
-  const tasks = useMemo(
-    () => withLiveTask(shown, live ?? (unnamed && rowOfVisit(unnamed))),
-    [shown, live, unnamed],
-  );
+  const tasks = useMemo(() => {
+    const current = live ?? (unnamed && rowOfVisit(unnamed, true));
+    return withLiveTask([...shown, ...rowsOfWaiting(waiting, shown)], current);
+  }, [shown, live, unnamed, waiting]);
   const daySig = useMemo(
     () => (withSignature ? runsDaySignature(shown, dayKey) : ''),
     [shown, dayKey, withSignature],

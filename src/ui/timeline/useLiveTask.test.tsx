@@ -17,7 +17,7 @@ beforeEach(() => {
 });
 
 it("keeps the live block over a refreshed token, and drops it for somebody else's", async () => {
-  const answers = [{ liveBlock, unnamedVisit: null }];
+  const answers = [{ liveBlock, unnamedVisit: null, waitingWork: [] }];
   const { push } = withStandIn({ 'tasks:getLive': () => answers.pop() ?? new Promise(() => undefined) });
   const { result } = renderHook(useLiveTask);
   await act(async () => undefined);
@@ -28,24 +28,31 @@ it("keeps the live block over a refreshed token, and drops it for somebody else'
 });
 
 it.each([
-  { once: 'the person is on something new', time: '09:21', answer: { liveBlock, unnamedVisit } },
-  { once: 'a break has passed', time: '09:30', answer: { liveBlock, unnamedVisit: null } },
+  {
+    once: 'the person is on something new',
+    time: '09:21',
+    answer: { liveBlock, unnamedVisit, waitingWork: [] },
+  },
+  { once: 'a break has passed', time: '09:30', answer: { liveBlock, unnamedVisit: null, waitingWork: [] } },
 ])('calls a task no longer current once $once', async ({ time, answer }) => {
   setTime(time);
   withStandIn({ 'tasks:getLive': answer });
   const { result } = renderHook(useLiveTask);
   await act(async () => undefined);
-  expect(result.current).toEqual({ live: null, unnamed: answer.unnamedVisit });
+  expect(result.current).toEqual({ live: null, unnamed: answer.unnamedVisit, waiting: [] });
 });
 
-it('draws a visit without a name as the block that its row takes over', async () => {
-  const visit = { ...unnamedVisit, start_ms: Date.parse('2026-03-04T09:00:00Z'), end_ms: Date.now() };
-  withStandIn({ 'tasks:getLive': { liveBlock: null, unnamedVisit: visit } });
+it('draws work without a name as the block that its row takes over', async () => {
+  const instant = (time: string) => Date.parse(`2026-03-04T${time}:00Z`);
+  const visit = { ...unnamedVisit, start_ms: instant('09:00'), end_ms: Date.now() };
+  const before = { ...unnamedVisit, title: 'Budget', start_ms: instant('08:30'), end_ms: instant('08:50') };
+  withStandIn({ 'tasks:getLive': { liveBlock: null, unnamedVisit: visit, waitingWork: [before] } });
   const { result } = renderHook(() => useDayTimeline(new Date(), 'day'), {
     wrapper: ({ children }) => <AppProvider>{children}</AppProvider>,
   });
   await act(async () => undefined);
-  const [drawn] = result.current.tasks;
+  const [waiting, drawn] = result.current.tasks;
+  expect(waiting).toMatchObject({ title: 'Budget', duration_minutes: 20, is_live: false });
   expect(drawn).toMatchObject({ title: 'Letter.docx', duration_minutes: 21, is_live: true });
   expect(withLiveTask([aRow('Offer', '09:00', '09:25')], drawn)).toHaveLength(1);
 });

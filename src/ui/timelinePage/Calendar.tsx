@@ -147,7 +147,7 @@ export function Calendar() {
           sidePanel={view === 'day' ? panel : undefined}
         />
       </div>
-      {!day.unnamed && <TimelineHint />}
+      {day.tasks.length === 0 && <TimelineHint />}
       <TaskBlockDetailDialog
         block={selected}
         open={open === 'detail'}
