@@ -1,4 +1,4 @@
-import { COMMON_DEFAULTS, DESKTOP_DEFAULTS, type Settings, SYNCABLE_FIELDS } from '@workmosaic/shared';
+import { COMMON_DEFAULTS, type Settings, SYNCABLE_FIELDS } from '@workmosaic/shared';
 import { LOCAL_PER_USER_FIELDS, NON_SYNCABLE_UPDATE_FIELDS } from './desktopDefaults.ts';
 import { copyOfDefaultRows } from './noScanList.ts';
 
@@ -6,20 +6,6 @@ type SettingsKey = keyof Settings;
 
 /** Columns that describe the row itself. */
 const ROW_KEYS = ['user_id', 'id', 'created_at', 'updated_at'];
-
-/** Keys that describe this machine: they travel in neither direction and outlast an account switch. */
-const DEVICE_KEYS: ReadonlySet<string> = new Set<SettingsKey>([
-  ...NON_SYNCABLE_UPDATE_FIELDS,
-  ...LOCAL_PER_USER_FIELDS,
-  ...(Object.keys(DESKTOP_DEFAULTS) as SettingsKey[]).filter(
-    (key) => !(SYNCABLE_FIELDS as readonly SettingsKey[]).includes(key),
-  ),
-  'ai_classification_level',
-  'last_seen_version',
-  'account_switch_pending',
-  'streak_voided_by',
-  '__settings_migrated_v1',
-]);
 
 /** The devices' own counters, for the day that `last_active_day` names. */
 export const COUNTERS: readonly string[] = [
@@ -47,7 +33,7 @@ export const without = (
 
 /** The part of a change that is sent to the account's row on the backend. */
 export function backendPayload(changes: Partial<Settings>): Partial<Settings> {
-  return without(changes, (key) => ROW_KEYS.includes(key) || DEVICE_KEYS.has(key));
+  return without(changes, (key) => ROW_KEYS.includes(key) || NON_SYNCABLE_UPDATE_FIELDS.has(key));
 }
 
 export function withoutLists(changes: Partial<Settings>): Partial<Settings> {
@@ -63,7 +49,10 @@ export function withoutCounters(changes: Partial<Settings>): Partial<Settings> {
  * anew at once.
  */
 export function accountKeysOf(row: Partial<Settings>): Partial<Settings> {
-  return without(row, (key) => ROW_KEYS.includes(key) || (DEVICE_KEYS.has(key) && key !== 'blocks_left'));
+  return without(
+    row,
+    (key) => ROW_KEYS.includes(key) || (NON_SYNCABLE_UPDATE_FIELDS.has(key) && key !== 'blocks_left'),
+  );
 }
 
 /**

@@ -31,10 +31,7 @@ import { readableSettings } from './settingsFromOutside.ts';
 const PERSIST_RETRY_MS = 30_000;
 
 /** What never leaves this device, so that nobody has to hear of a change. */
-type DeviceSettings = Omit<
-  Settings,
-  Exclude<keyof CommonSettings, 'blocks_left' | 'current_break'> | 'notifications_permission_confirmed'
->;
+type DeviceSettings = Omit<Settings, Exclude<keyof CommonSettings, 'blocks_left' | 'current_break'>>;
 
 export interface SettingsManagerOptions extends AccountSyncOptions {
   app: Pick<AppHost, 'argv' | 'env'> & {

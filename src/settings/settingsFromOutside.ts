@@ -1,15 +1,27 @@
 import { DESKTOP_DEFAULTS, isTimeZone, type Settings } from '@workmosaic/shared';
 import { isNoScanRow } from './noScanList.ts';
 
-const OBJECTS: ReadonlySet<string> = new Set<keyof Settings>([
-  'schedule',
-  'current_break',
-  'onboarding_data',
-  'setup_nudge_state',
-  'spent_days',
-]);
+/** The settings that hold such a value, or null. */
+type KeysOf<Value> = {
+  [Key in keyof Settings]-?: NonNullable<Settings[Key]> extends Value ? Key : never;
+}[keyof Settings];
+type Lists = KeysOf<readonly unknown[]>;
+
+/** Their default, null, doesn't tell it. Whichever is missing here would be lost at the next start. */
+const OBJECTS: Record<Exclude<KeysOf<object>, Lists>, true> = {
+  schedule: true,
+  current_break: true,
+  onboarding_data: true,
+  setup_nudge_state: true,
+  spent_days: true,
+};
 
 const isText = (value: unknown) => typeof value === 'string';
+
+/** What an item has to be in the lists that don't hold texts. */
+const OTHER_ITEMS: Record<Exclude<Lists, KeysOf<readonly string[]>>, (item: unknown) => boolean> = {
+  no_scan_list: isNoScanRow,
+};
 
 /**
  * The usable part of stored settings, which a person may have edited by hand: a value of the wrong kind is left out,
@@ -44,12 +56,14 @@ function isReadable(key: string, value: unknown): boolean {
   if (isItem) return Array.isArray(value) && value.every(isItem);
   const standard = DESKTOP_DEFAULTS[key as keyof Settings];
   if (standard !== null) return typeof value === typeof standard;
-  return value === null || (typeof value === 'object') === (OBJECTS.has(key) && !Array.isArray(value));
+  return (
+    value === null || (typeof value === 'object') === (Object.hasOwn(OBJECTS, key) && !Array.isArray(value))
+  );
 }
 
 /** What an item of this list has to be; null for a setting that is no list. */
 function itemTest(key: string): ((item: unknown) => boolean) | null {
-  if (key === 'no_scan_list') return isNoScanRow;
+  if (Object.hasOwn(OTHER_ITEMS, key)) return OTHER_ITEMS[key as keyof typeof OTHER_ITEMS];
   const isList =
     Object.hasOwn(DESKTOP_DEFAULTS, key) && Array.isArray(DESKTOP_DEFAULTS[key as keyof Settings]);
   return isList ? isText : null;

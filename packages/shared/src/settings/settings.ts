@@ -73,6 +73,7 @@ export type CommonSettings = {
   /** "HH:MM"; read it through `dailyEmailTime`. */
   daily_email_time: string;
   organization_name: string;
+  notifications_permission_confirmed?: boolean;
 };
 
 /** The whole settings object of a device: the account's options beside the device's own bookkeeping. */
@@ -117,6 +118,5 @@ export type Settings = CommonSettings & {
   /** Epoch milliseconds. */
   onboarding_completed_at: number | null;
   last_seen_version?: string;
-  notifications_permission_confirmed?: boolean;
   __settings_migrated_v1?: boolean;
 };
