@@ -145,6 +145,7 @@ it('lets a call continue only the task that it is bound to', () => {
     call('3', 'native:5:'),
     call('4', 'meet:abc-defg-hij'),
     call('5', 'meet:klm-defg-hij'),
+    call('6', 'native:7:zoom.us'),
   ];
   const claim = (label: string, continuation_of: string, id: string) =>
     assign([{ label, continuation_of, span_ids: [id] }], spans);
@@ -157,6 +158,7 @@ it('lets a call continue only the task that it is bound to', () => {
   expect(copied.attributions[0].session_id).not.toBe(first.session_id);
   expect(claim('Retro', 'Weekly', '3').labeledSpans[0].task).toBe('Retro');
   expect(claim('Weekly', 'Weekly', '3').labeledSpans[0].task).toBe('App call');
+  expect(claim('Weekly', 'Weekly', '6').labeledSpans[0].task).toBe('Zoom call');
   expect(claim('Google Meet call', 'Google Meet call', '5').labeledSpans[0].task).toBe(
     'Google Meet call klm-defg-hij',
   );

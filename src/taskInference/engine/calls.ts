@@ -9,6 +9,7 @@ import {
   type MeetingRoom,
   meetingSurface,
   SANDWICH_GAP_SEC,
+  shownAppName,
 } from '../../sensing/index.ts';
 import type { SurfaceTaskEntry } from '../surfaceTaskMap.ts';
 import type { Continuation } from '../taskEventsWriter.ts';
@@ -326,7 +327,7 @@ export function callTitle(hosts: readonly Span[]): string {
 
 /** What a call is called here, where nothing else names it. */
 export function plainCallName(key: string): string {
-  return `${appForCallKey(key) ?? 'App'} call`;
+  return `${shownAppName(appForCallKey(key) ?? 'App')} call`;
 }
 
 /** A call continues only the task that it is bound to already: never the previous call's, nor the work shown in it. */
