@@ -9,6 +9,7 @@ it('answers every channel before any service exists', async () => {
   startWorkmosaic(platform);
   expect(new Set(channels())).toEqual(new Set(askedChannels()));
   const failures: string[] = [];
+  // A channel that would refuse the request without an argument needs one here, or its handler doesn't run.
   const argumentOf = (channel: string) =>
     ({ 'settings:update': {}, 'tracking:pause': '1h' })[channel] ??
     (/settings:(add|remove)/.test(channel) ? 'Chess' : undefined);
