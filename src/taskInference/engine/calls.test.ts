@@ -162,6 +162,17 @@ it.each([
   },
 );
 
+it('counts what is looked at during a call as the call, also before that has a name', async () => {
+  Object.assign(await openTeams(), { title: 'Teams call', isMicrophoneTaken: true });
+  for (const app of ['Teams', 'Pages']) {
+    desk!.focus(app);
+    await desk!.work(3);
+  }
+  const assembler = desk!.hub.getAssembler()!;
+  expect(assembler.getUnnamedVisit()).toMatchObject({ surface: 'app:Teams', active_seconds: 360 });
+  expect(assembler.getWaitingWork()).toEqual([]);
+});
+
 it('takes no look at a meeting, and nothing that was done right after it, for a call', async () => {
   let holders = [{ name: 'Google Chrome' }];
   const audioPresence = { available: true, isAppAudible: () => false, micHolders: () => holders };

@@ -1,4 +1,4 @@
-import { surfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { groupBy, surfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
 import { boundSurfaceOf } from '../spanIdentity.ts';
 import { type DerivedRow, type LabeledSpan, labeledSpanOf } from '../taskEventsWriter.ts';
@@ -55,12 +55,15 @@ export function getUnnamedVisit(engine: Engine): UnnamedVisit | null {
   return {
     user_id: visit.user_id,
     title: windowNameOf(visit),
-    surface: surfaceKey(visit),
+    surface: surfaceKey(own[0]),
     active_seconds: Math.round(totalSeconds(own)),
     start_ms: own[0].first_opened_at,
     end_ms: visit.last_active_at,
   };
 }
+
+/** A call is one place, whatever is looked at during it. */
+const placeOf = ({ call_key, surface_identity }: Span) => call_key ?? surface_identity;
 
 /** All of the current visits to the place that the person is on, if it has no name. */
 function currentVisits(engine: Engine): readonly Span[] {
@@ -71,12 +74,12 @@ function currentVisits(engine: Engine): readonly Span[] {
   const visits = [...waitingVisits(engine), ...(isUnnamed ? [open] : [])].filter(
     ({ last_active_at }) => last_active_at >= (named?.end ?? 0),
   );
-  const visitsTo = (surface: string) => visits.filter(({ surface_identity }) => surface_identity === surface);
+  const byPlace = groupBy(visits, placeOf);
   const visit = visits.findLast((each) =>
-    isMoreThanMoment({ active_seconds: totalSeconds(visitsTo(each.surface_identity)) }),
+    isMoreThanMoment({ active_seconds: totalSeconds(byPlace.get(placeOf(each))!) }),
   );
   if (!visit || engine.now() - visit.last_active_at >= BREAK_MS) return [];
-  return visitsTo(visit.surface_identity);
+  return byPlace.get(placeOf(visit))!;
 }
 
 /** The visits that ended without a name, also while the backend is asked for it. */
