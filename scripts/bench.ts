@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 import { messageOf } from '@workmosaic/shared';
 import type { BenchRow } from './tools/benchFigures.ts';
+import { chosenNames } from './tools/chosenNames.ts';
 
 /**
  * Runs the measurements of `scripts/bench`, each file in a process of its own, and prints one table with the goal
@@ -74,13 +75,10 @@ function print(bench: string, rows: BenchRow[]): void {
 }
 
 async function runAll(): Promise<void> {
-  const files = readdirSync(folder)
-    .filter((file) => /^\w+\.ts$/.test(file))
-    .filter((file) => positionals.length === 0 || positionals.includes(file.replace(/\.ts$/, '')));
+  const benches = readdirSync(folder).flatMap((file) => /^(\w+)\.ts$/.exec(file)?.[1] ?? []);
   const all: (BenchRow & { bench: string })[] = [];
-  for (const file of files) {
-    const { rows, failures } = await measureApart(file);
-    const bench = file.replace(/\.ts$/, '');
+  for (const bench of chosenNames(positionals, benches)) {
+    const { rows, failures } = await measureApart(`${bench}.ts`);
     all.push(...rows.map((row) => ({ bench, ...row })));
     if (!values.json && rows.length > 0) print(bench, rows);
     for (const failure of failures) console.error(`\n${bench} failed: ${failure}`);
