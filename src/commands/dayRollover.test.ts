@@ -73,7 +73,10 @@ it('turns the day on waking from a sleep across midnight, and with the next chec
 it('lives in the zone that the computer finds itself in while it is awake', async () => {
   const { clock, manager, days, computer, scheduler } = await aPersonIn('Europe/Berlin', '2026-05-04T16:00Z');
   scheduler.start();
+  await clock.advanceTo(Date.parse('2026-05-04T16:01Z'));
   computer.timezone = 'America/New_York';
+  await clock.advanceTo(Date.parse('2026-05-04T16:02Z'));
+  expect(manager.settings.timezone).toBe('America/New_York');
   await clock.advanceTo(Date.parse('2026-05-05T06:00Z'));
   expect(days.map(([, instant]) => instant)).toEqual(['2026-05-04T16:00', '2026-05-05T04:00']);
 

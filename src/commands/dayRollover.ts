@@ -35,6 +35,9 @@ interface DayKeeper extends RouterOwner {
 
 type ZoneReader = () => string | null | Promise<string | null>;
 
+/** As often as the pages do, or they would show another day than they are told of. */
+const ZONE_LOOK_MS = ONE_MINUTE_MS;
+
 /** Checks at once, for a day that turned while the program did not run, and then every five minutes. */
 export class DayRolloverScheduler {
   readonly #settingsManager: DayKeeper;
@@ -55,16 +58,25 @@ export class DayRolloverScheduler {
   start(): void {
     if (this.#stopTicking) return;
     let zone: string | null = null;
-    const check = async () => {
+    const check = () => void checkAndRollover(this.#settingsManager);
+    const followZone = async () => {
       const previous = zone;
       zone = (await this.#zoneNow()) ?? previous;
       // On a journey, a computer learns of the new zone only once it is online, some time after it woke up. One that
       // stays where it is leaves alone what another computer of the same account has set.
-      if (previous !== null && zone !== previous) await this.#settingsManager.ensureTimezoneMatchesSystem();
-      await checkAndRollover(this.#settingsManager);
+      if (previous === null || zone === previous) return;
+      await this.#settingsManager.ensureTimezoneMatchesSystem();
+      check();
     };
-    void check();
-    this.#stopTicking = this.#timers.every(TICK_INTERVAL_MS, () => void check());
+    void followZone();
+    check();
+    const stops = [
+      this.#timers.every(ZONE_LOOK_MS, () => void followZone()),
+      this.#timers.every(TICK_INTERVAL_MS, check),
+    ];
+    this.#stopTicking = () => {
+      for (const stop of stops) stop();
+    };
   }
 
   stop(): void {
