@@ -45,6 +45,9 @@ it('tells one length of an evening that ends after midnight, and one name of a t
     unnamedVisit: { title: 'Letter to the landlord' },
   });
   expect(await hoursOf('2026-03-11')).toBe('45m');
+  await ask('settings:update', { timezone: 'America/New_York' });
+  expect(await hoursOf('2026-03-11')).toBe('0m');
+  await ask('settings:update', { timezone: 'UTC' });
   const soFar = await copyOf('2026-03-11');
   expect(soFar).toContain('(45m active)');
   expect(soFar).toContain('- now · Letter to the landlord (45m, in progress)');

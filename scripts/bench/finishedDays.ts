@@ -153,6 +153,7 @@ export const monthExport = () =>
       getLiveBlock: () => null,
       getOpenVisit: () => null,
       getUnnamedVisit: () => null,
+      dayOfWork: () => undefined,
       getMainWindow: () => null,
     });
     const times: number[] = [];

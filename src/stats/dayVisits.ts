@@ -26,6 +26,8 @@ export interface RecordedNow {
   spanStore: Pick<SpanStore, 'spansInWindow' | 'readAttributions'>;
   live: LiveRow | null;
   openVisit: Span | null;
+  /** The day on which unsettled work counts that began at an instant: after a journey, it may be another than before. */
+  dayOfWork(startMs: number): string | undefined;
 }
 
 /** Holds all visits of a day, wherever the person was, and however far into the night they worked. */
@@ -46,8 +48,11 @@ export function dayAsItStands(recorded: RecordedNow, localDate: string) {
   if (error) throw new Error(error.message);
   const stored = new Map([...ownRows.data, ...tail.data].map((row) => [row.id, row]));
   const rows = withLiveTask<TaskEventRow | LiveRow>([...stored.values()], live);
-  const visits = visitsBetween(recorded, windowAround(localDate));
   const watermarkMs = taskEventStore.getWatermark(userId);
+  const visits = visitsBetween(recorded, windowAround(localDate)).map((visit) => {
+    const day = visit.first_opened_at > (watermarkMs ?? 0) && recorded.dayOfWork(visit.first_opened_at);
+    return day ? { ...visit, local_date: day } : visit;
+  });
   return {
     rows: rows.filter((row) => row.local_date === localDate),
     ...visitsOfDay({ localDate, rows, visits, watermarkMs }),

@@ -44,6 +44,7 @@ function register(
     getOpenVisit: () => openVisit,
     getUnnamedVisit: () => null,
     getWaitingWork: () => [],
+    dayOfWork: () => undefined,
   });
   registerStatsHandlers(registry, { services });
 }

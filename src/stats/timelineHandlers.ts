@@ -12,7 +12,7 @@ import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import type { Slots } from '../utils/slots.ts';
 import { calendarRuns, RUN_BAND_MIN_ACTIVE_SEC, RUNS_RANGE_MAX_DAYS, toDayRun } from './collapseToRuns.ts';
-import { dayAsItStands, visitsBetween, windowAround } from './dayVisits.ts';
+import { dayAsItStands, type RecordedNow, visitsBetween, windowAround } from './dayVisits.ts';
 import { DayRunsMemo } from './runsCache.ts';
 import { type Account, signedInUser } from './signedInUser.ts';
 import type { Span, SpanStore } from './spanStore.ts';
@@ -29,6 +29,7 @@ export interface TimelineHandlerDeps {
   getOpenVisit(): Span | null;
   getUnnamedVisit(): UnnamedVisit | null;
   getWaitingWork(): readonly UnnamedVisit[];
+  dayOfWork: RecordedNow['dayOfWork'];
   services: Slots<{
     taskEventStore: Pick<
       TaskEventStore,
@@ -138,7 +139,8 @@ async function readDay(deps: TimelineHandlerDeps, localDate: string): Promise<Da
   const userId = signedInUser(deps.services.authManager)?.id;
   if (!userId) return noVisits();
   const [live, openVisit] = [orNull(deps.getLiveBlock), orNull(deps.getOpenVisit)];
-  const day = dayAsItStands({ userId, taskEventStore, spanStore, live, openVisit }, localDate);
+  const { dayOfWork } = deps;
+  const day = dayAsItStands({ userId, taskEventStore, spanStore, live, openVisit, dayOfWork }, localDate);
   return { activeSeconds: day.activeSeconds, spans: day.spans.map(toSpanView) };
 }
 

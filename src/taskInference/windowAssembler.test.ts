@@ -85,6 +85,32 @@ it('tells what the person is on and was on while nothing has named it, also over
   expect(before()).toMatchObject([letter, { title: 'Outlook', active_seconds: 120 }]);
 });
 
+it('tells of work without a name as the timeline will have it', async () => {
+  await open();
+  desk.answerMs = null;
+  for (const [app, minutes] of [
+    ['Xcode', 3],
+    ['Mail', 1],
+    ['Notes', 1],
+    ['Figma', 1],
+    ['Pages', 4],
+    ['Xcode', 3],
+    ['Mail', 0.5],
+    ['Xcode', 2],
+  ] as const) {
+    desk.focus(app);
+    await desk.work(minutes);
+  }
+  const assembler = desk.hub.getAssembler()!;
+  const told = [...assembler.getWaitingWork(), assembler.getUnnamedVisit()!];
+  expect(told.map(({ title, active_seconds }) => [title, active_seconds])).toEqual([
+    ['Xcode', 180],
+    ['Mixed', 180],
+    ['Pages', 240],
+    ['Xcode', 300],
+  ]);
+});
+
 it('leaves the work of before a journey on its day, also where it got no row yet', async () => {
   await open({ startAt: '2026-03-10T00:00:00Z', settings: { timezone: 'Asia/Tokyo' } });
   desk.focus('Xcode');

@@ -29,6 +29,7 @@ export interface UnnamedVisit {
   /** Epoch milliseconds, as `end_ms`. Once it has a name, its row begins at the same moment. */
   start_ms: number;
   end_ms: number;
+  local_date: string;
 }
 
 export interface WorkNow {

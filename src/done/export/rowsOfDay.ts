@@ -18,6 +18,7 @@ export interface RunningDay {
   getLiveBlock(): LiveRow | null;
   getOpenVisit(): Span | null;
   getUnnamedVisit(): UnnamedVisit | null;
+  dayOfWork: RecordedNow['dayOfWork'];
 }
 
 /**
@@ -38,7 +39,9 @@ export async function rowsOfDay(
   }
   await spanStore.warm(window);
   const [live, openVisit, unnamed] = [deps.getLiveBlock(), deps.getOpenVisit(), deps.getUnnamedVisit()];
-  const { rows, waiting } = dayAsItStands({ userId, taskEventStore, spanStore, live, openVisit }, localDate);
+  const { dayOfWork } = deps;
+  const recorded = { userId, taskEventStore, spanStore, live, openVisit, dayOfWork };
+  const { rows, waiting } = dayAsItStands(recorded, localDate);
   const current = unnamed && waiting.findLast((visit) => surfaceKey(visit) === unnamed.surface);
   return [
     // With an unnamed visit, the live row is what the person did before.

@@ -1,9 +1,15 @@
-import { groupBy, surfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import {
+  holdsVisit,
+  MIXED_POOL_TITLE,
+  shownTitle,
+  TASK_INFERENCE_CONFIG,
+  type TimelineBlock,
+} from '@workmosaic/shared';
 import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
 import { boundSurfaceOf } from '../spanIdentity.ts';
 import { type DerivedRow, type LabeledSpan, labeledSpanOf } from '../taskEventsWriter.ts';
 import { taskOfCall } from './calls.ts';
-import { blocksOf, rowsOf } from './emit.ts';
+import { blocksOf, dayOfWork, rowsOf } from './emit.ts';
 import { type Engine, tailUserId, totalSeconds } from './engine.ts';
 import { spanMinDurationSec } from './finalize.ts';
 import { takesInput } from './inputs.ts';
@@ -49,71 +55,77 @@ const isMoreThanMoment = ({ active_seconds }: Pick<Span, 'active_seconds'>) =>
  * soon as they are back at named work.
  */
 export function getUnnamedVisit(engine: Engine): UnnamedVisit | null {
-  const own = currentVisits(engine);
-  const visit = own.at(-1);
-  if (!visit) return null;
-  return {
-    user_id: visit.user_id,
-    title: windowNameOf(visit),
-    surface: surfaceKey(own[0]),
-    active_seconds: Math.round(totalSeconds(own)),
-    start_ms: own[0].first_opened_at,
-    end_ms: visit.last_active_at,
-  };
+  const pieces = unnamedPieces(engine);
+  const current = pieces.slice(currentFrom(engine, pieces));
+  return current.length > 0 ? visitOf(engine, current) : null;
+}
+
+/** What they did before and nothing has named yet, called by its windows. Without a connection, that may be days. */
+export function getWaitingWork(engine: Engine): UnnamedVisit[] {
+  const pieces = unnamedPieces(engine);
+  return pieces.slice(0, currentFrom(engine, pieces)).map((piece) => visitOf(engine, [piece]));
+}
+
+/** A block as the timeline will have it, but without a name. */
+interface UnnamedPiece extends TimelineBlock {
+  lastVisit: Span;
+  /** No named work came after it. */
+  isLatest: boolean;
+}
+
+function unnamedPieces(engine: Engine): UnnamedPiece[] {
+  if (tailUserId(engine) === null) return [];
+  const open = getOpenVisit(engine);
+  const visits = [
+    // Also while the backend is asked for their names.
+    ...[...engine.inflightBatches].flatMap(({ spans }) => spans),
+    ...engine.unclusteredSpans,
+    ...(open?.session_id === null ? [open] : []),
+  ];
+  if (visits.length === 0) return [];
+  const named = liveLabeledSpans(engine);
+  const underWindows = visits.map((visit) =>
+    labeledSpanOf({ canonical_title: windowNameOf(visit), session_id: placeOf(visit) }, visit),
+  );
+  const blocks = blocksOf([...named, ...underWindows]).filter(isMoreThanMoment);
+  const lastNamed = blocks.findLastIndex((block) => named.some((span) => holdsVisit(block, span)));
+  return blocks.flatMap((block, index) => {
+    const lastVisit = visits.findLast((visit) => holdsVisit(block, visit));
+    if (!lastVisit || named.some((span) => holdsVisit(block, span))) return [];
+    return { ...block, lastVisit, isLatest: index > lastNamed };
+  });
 }
 
 /** A call is one place, whatever is looked at during it. */
 const placeOf = ({ call_key, surface_identity }: Span) => call_key ?? surface_identity;
 
-/** All of the current visits to the place that the person is on, if it has no name. */
-function currentVisits(engine: Engine): readonly Span[] {
-  if (!takesInput(engine) || tailUserId(engine) === null) return [];
-  const open = getOpenVisit(engine);
-  const isUnnamed = open !== null && open.session_id === null;
-  const named = blocksOf(liveLabeledSpans(engine)).findLast(isMoreThanMoment);
-  const visits = [...waitingVisits(engine), ...(isUnnamed ? [open] : [])].filter(
-    ({ last_active_at }) => last_active_at >= (named?.end ?? 0),
-  );
-  const byPlace = groupBy(visits, placeOf);
-  const visit = visits.findLast((each) =>
-    isMoreThanMoment({ active_seconds: totalSeconds(byPlace.get(placeOf(each))!) }),
-  );
-  if (!visit || engine.now() - visit.last_active_at >= BREAK_MS) return [];
-  return byPlace.get(placeOf(visit))!;
+/** Where the pieces begin that the person is on now, with no more than moments elsewhere in between. */
+function currentFrom(engine: Engine, pieces: readonly UnnamedPiece[]): number {
+  let nextStart = engine.now();
+  let from = pieces.length;
+  const place = pieces.length > 0 && placeOf(pieces.at(-1)!.lastVisit);
+  while (from > 0 && takesInput(engine)) {
+    const { task, lastVisit, isLatest, start, end } = pieces[from - 1];
+    const isElsewhere = task === MIXED_POOL_TITLE || placeOf(lastVisit) !== place;
+    if (!isLatest || isElsewhere || nextStart - end >= BREAK_MS) break;
+    nextStart = start;
+    from--;
+  }
+  return from;
 }
 
-/** The visits that ended without a name, also while the backend is asked for it. */
-const waitingVisits = ({ inflightBatches, unclusteredSpans }: Engine): Span[] => [
-  ...[...inflightBatches].flatMap(({ spans }) => spans),
-  ...unclusteredSpans,
-];
-
-/**
- * What the person did before and nothing has named yet, in the blocks that it would make under the names of its windows.
- * Without a connection, that may be days.
- */
-export function getWaitingWork(engine: Engine): UnnamedVisit[] {
-  const userId = tailUserId(engine);
-  if (userId === null) return [];
-  const current = new Set(currentVisits(engine));
-  const waiting = waitingVisits(engine).filter((visit) => !current.has(visit));
-  if (waiting.length === 0) return [];
-  const named = liveLabeledSpans(engine);
-  const underWindows = waiting.map((visit) =>
-    labeledSpanOf({ canonical_title: windowNameOf(visit), session_id: boundSurfaceOf(visit) }, visit),
-  );
-  const isNamed = ({ start, end }: { start: number; end: number }) =>
-    named.some(({ first_opened_at }) => first_opened_at >= start && first_opened_at < end);
-  return blocksOf([...named, ...underWindows])
-    .filter((block) => isMoreThanMoment(block) && !isNamed(block))
-    .map(({ task, surfaces, active_seconds, start, end }) => ({
-      user_id: userId,
-      title: task,
-      surface: surfaces[0],
-      active_seconds: Math.round(active_seconds),
-      start_ms: start,
-      end_ms: end,
-    }));
+function visitOf(engine: Engine, pieces: readonly UnnamedPiece[]): UnnamedVisit {
+  const [{ start, surfaces }] = pieces;
+  const { task, lastVisit, end } = pieces.at(-1)!;
+  return {
+    user_id: lastVisit.user_id,
+    title: shownTitle(task),
+    surface: surfaces[0],
+    active_seconds: Math.round(totalSeconds(pieces)),
+    start_ms: start,
+    end_ms: end,
+    local_date: dayOfWork(engine, start),
+  };
 }
 
 /** The visit that is going on, once it is long enough to be kept, with the session that its known surface continues. */

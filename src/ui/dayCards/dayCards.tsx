@@ -39,14 +39,27 @@ export function DayCard({ caption, request, onViewAll, children }: DayCardProps)
   );
 }
 
-const NothingYet = ({ summary }: { summary: Request<DaySummary> }) =>
-  summary.answer ? <p className="text-soft">Nothing tracked yet today.</p> : <Placeholder className="h-5" />;
+interface SummaryCardProps {
+  summary: Request<DaySummary>;
+  countsElsewhere?: boolean;
+}
 
-export function TopAppsCard({ summary }: { summary: Request<DaySummary> }) {
+/** Of a day that shows work and counts none. */
+export const COUNTS_ELSEWHERE = 'This work counts on the day it began.';
+
+const NothingYet = ({ summary, countsElsewhere }: SummaryCardProps) =>
+  summary.answer ? (
+    <p className="text-soft">{countsElsewhere ? COUNTS_ELSEWHERE : 'Nothing tracked yet today.'}</p>
+  ) : (
+    <Placeholder className="h-5" />
+  );
+
+export function TopAppsCard(props: SummaryCardProps) {
+  const { summary } = props;
   const surfaces = summary.answer?.topSurfaces ?? [];
   return (
     <DayCard caption="Top apps & websites" request={summary}>
-      {surfaces.length === 0 && <NothingYet summary={summary} />}
+      {surfaces.length === 0 && <NothingYet {...props} />}
       <ul className="flex flex-col gap-2">
         {surfaces.map(({ key, label, color, seconds, frac }) => (
           <li key={key}>
@@ -68,12 +81,13 @@ export function TopAppsCard({ summary }: { summary: Request<DaySummary> }) {
   );
 }
 
-export function TimeByCategoryCard({ summary }: { summary: Request<DaySummary> }) {
+export function TimeByCategoryCard(props: SummaryCardProps) {
+  const { summary } = props;
   const categories = summary.answer?.categories ?? [];
   return (
     <DayCard caption="Time by category" request={summary}>
       {categories.length === 0 ? (
-        <NothingYet summary={summary} />
+        <NothingYet {...props} />
       ) : (
         <>
           <div aria-hidden className="flex h-2.5 gap-px overflow-hidden rounded-full">

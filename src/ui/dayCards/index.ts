@@ -5,6 +5,7 @@
 
 export {
   BlockedRow,
+  COUNTS_ELSEWHERE,
   DayCard,
   DistractionsBlockedCard,
   HOME_TOP_SURFACES,

@@ -145,8 +145,8 @@ function Today({ userId }: { userId: string | undefined }) {
           {day.tasks.length === 0 && <TimelineHint />}
         </section>
         <aside aria-label="Today's figures" className="side-cards">
-          <TopAppsCard summary={summary} />
-          <TimeByCategoryCard summary={summary} />
+          <TopAppsCard summary={summary} countsElsewhere={day.countsElsewhere} />
+          <TimeByCategoryCard summary={summary} countsElsewhere={day.countsElsewhere} />
           <BlockedToday blocks={blocks} localDate={day.dayKey} timezone={timezone} />
         </aside>
       </div>

@@ -63,7 +63,7 @@ export const rowOfVisit = (visit: UnnamedVisit, is_live: boolean): TaskRow => ({
   active_seconds: visit.active_seconds,
   surfaces: [visit.surface],
   session_id: null,
-  local_date: null,
+  local_date: visit.local_date,
   evidence: null,
   settled: 0,
   description: null,

@@ -2,7 +2,7 @@ import { holdsVisit, rowExtent, withLiveTask } from '@workmosaic/shared';
 import { useMemo } from 'react';
 import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
 import { useLandedTasks } from '../state/index.ts';
-import { hostDateKey, noonOfDate } from '../time/index.ts';
+import { endOfLocalDay, hostDateKey, noonOfDate } from '../time/index.ts';
 import type { Request } from '../useRequest.ts';
 import { runsDaySignature } from './daySignature.ts';
 import { rowOfVisit } from './liveTask.ts';
@@ -25,6 +25,8 @@ export interface DayTimeline {
   tasks: readonly TaskRow[];
   dayKey: string;
   dayStartMs: number;
+  /** Some of the work that is drawn counts on another day: it went on over midnight, or was done before a journey. */
+  countsElsewhere: boolean;
   /** Changes with the day's stored rows. Empty in a week. */
   daySig: string;
 }
@@ -58,6 +60,11 @@ export function useDayTimeline(date: Date, extent: 'day' | 'week'): DayTimeline 
   );
   return useMemo(() => {
     const dayStartMs = noonOfDate(dayKey).setHours(0, 0, 0, 0);
-    return { landed, older, live, unnamed, visible, tasks, dayKey, dayStartMs, daySig };
+    const countsElsewhere = tasks.some((row) => {
+      const { start, end } = rowExtent(row);
+      const isDrawn = end > dayStartMs && start < endOfLocalDay(dayStartMs);
+      return isDrawn && (row.local_date ?? hostDateKey(new Date(start))) !== dayKey;
+    });
+    return { landed, older, live, unnamed, visible, tasks, dayKey, dayStartMs, countsElsewhere, daySig };
   }, [landed, older, live, unnamed, visible, tasks, dayKey, daySig]);
 }

@@ -115,13 +115,14 @@ export function Calendar() {
       <TimelineDayPanel
         dayStartMs={day.dayStartMs}
         localDate={day.dayKey}
+        countsElsewhere={day.countsElsewhere}
         sig={day.daySig}
         userId={userId}
         onViewAllBlocks={openBlocks}
         onViewAllWork={openWork}
       />
     ),
-    [day.dayStartMs, day.dayKey, day.daySig, userId, openBlocks, openWork],
+    [day.dayStartMs, day.dayKey, day.countsElsewhere, day.daySig, userId, openBlocks, openWork],
   );
 
   return (

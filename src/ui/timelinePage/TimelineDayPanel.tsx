@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { EmptyDayBlocks } from '../blocking/index.ts';
-import { BlockedRow, DayCard, TopAppsCard, useDaySummary } from '../dayCards/index.ts';
+import { BlockedRow, COUNTS_ELSEWHERE, DayCard, TopAppsCard, useDaySummary } from '../dayCards/index.ts';
 import {
   DoneIcon,
   doneEntryMinute,
@@ -20,6 +20,7 @@ export const DAY_PANEL_BLOCK_ROWS = 3;
 interface TimelineDayPanelProps {
   dayStartMs: number;
   localDate: string;
+  countsElsewhere: boolean;
   sig: string;
   userId: string | undefined;
   onViewAllBlocks: () => void;
@@ -28,7 +29,7 @@ interface TimelineDayPanelProps {
 
 /** The figures of the shown day, beside its grid. */
 export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDayPanelProps) {
-  const { dayStartMs, localDate, sig, userId } = props;
+  const { dayStartMs, localDate, countsElsewhere, sig, userId } = props;
   const day = useDaySummary(dayStartMs, localDate, sig, userId);
   const { answer: summary, failed, refresh } = day.summary;
   const { answer: blocks = [] } = day.blocks;
@@ -36,7 +37,7 @@ export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDa
     <aside aria-label="The day's figures" className="side-cards shrink-0 lg:w-64 xl:w-74.5">
       {summary ? (
         <>
-          <WorkHoursCard summary={summary} />
+          <WorkHoursCard summary={summary} countsElsewhere={countsElsewhere} />
           <DayPanelWorkDone
             localDate={localDate}
             sig={sig}
@@ -66,7 +67,8 @@ export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDa
   );
 });
 
-function WorkHoursCard({ summary: { activeSeconds, firstMs, lastMs } }: { summary: DaySummary }) {
+function WorkHoursCard(props: { summary: DaySummary; countsElsewhere: boolean }) {
+  const { activeSeconds, firstMs, lastMs } = props.summary;
   return (
     <DayCard caption="Work hours">
       {activeSeconds > 0 ? (
@@ -77,7 +79,7 @@ function WorkHoursCard({ summary: { activeSeconds, firstMs, lastMs } }: { summar
           )}
         </p>
       ) : (
-        <p className="text-soft">No activity recorded</p>
+        <p className="text-soft">{props.countsElsewhere ? COUNTS_ELSEWHERE : 'No activity recorded'}</p>
       )}
     </DayCard>
   );
