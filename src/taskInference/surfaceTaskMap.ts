@@ -36,6 +36,8 @@ export interface RecentTask {
 const FILE_VERSION = 2;
 /** Begins the entries that keep a name given on this computer: no surface is called so. */
 const PLAIN_PREFIX = 'plain:';
+/** Begins the entries of surfaces that don't continue their task by themselves, as it was named too late for that. */
+export const PAST_PREFIX = 'past:';
 const RECENT_WINDOW_MS = TASK_INFERENCE_CONFIG.RECENT_TASKS_WINDOW_SEC * 1000;
 
 /**
@@ -192,11 +194,12 @@ export class SurfaceTaskMap {
     return known?.canonical_title ?? title;
   }
 
-  /** The tasks of the day, which a new stretch of work may continue. */
-  recentTasks(now: number): RecentTask[] {
+  /** The tasks of the day, which a new stretch of work may continue; with those of the past, work from back then. */
+  recentTasks(now: number, withPast = false): RecentTask[] {
     const tasks = new Map<string, RecentTask>();
     for (const [surfaceId, entry] of this.#map) {
       if (now - entry.last_affirmed_at > RECENT_WINDOW_MS || !anchorsContinuation(entry)) continue;
+      if (surfaceId.startsWith(PAST_PREFIX) && !withPast) continue;
       const title = entry.canonical_title;
       const task = tasks.get(title) ?? { title, surface_ids: [], evidence: '' };
       task.surface_ids.push(surfaceId);
