@@ -1,10 +1,4 @@
-import {
-  holdsVisit,
-  MIXED_POOL_TITLE,
-  shownTitle,
-  TASK_INFERENCE_CONFIG,
-  type TimelineBlock,
-} from '@workmosaic/shared';
+import { MIXED_POOL_TITLE, shownTitle, TASK_INFERENCE_CONFIG, type TimelineBlock } from '@workmosaic/shared';
 import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
 import { boundSurfaceOf } from '../spanIdentity.ts';
 import { type DerivedRow, type LabeledSpan, labeledSpanOf } from '../taskEventsWriter.ts';
@@ -55,26 +49,23 @@ const isMoreThanMoment = ({ active_seconds }: Pick<Span, 'active_seconds'>) =>
  * soon as they are back at named work.
  */
 export function getUnnamedVisit(engine: Engine): UnnamedVisit | null {
-  const pieces = unnamedPieces(engine);
-  const current = pieces.slice(currentFrom(engine, pieces));
+  const { current } = unnamedWork(engine);
   return current.length > 0 ? visitOf(engine, current) : null;
 }
 
 /** What they did before and nothing has named yet, called by its windows. Without a connection, that may be days. */
 export function getWaitingWork(engine: Engine): UnnamedVisit[] {
-  const pieces = unnamedPieces(engine);
-  return pieces.slice(0, currentFrom(engine, pieces)).map((piece) => visitOf(engine, [piece]));
+  return unnamedWork(engine).waiting.map((piece) => visitOf(engine, [piece]));
 }
 
 /** A block as the timeline will have it, but without a name. */
 interface UnnamedPiece extends TimelineBlock {
   lastVisit: Span;
-  /** No named work came after it. */
-  isLatest: boolean;
 }
 
-function unnamedPieces(engine: Engine): UnnamedPiece[] {
-  if (tailUserId(engine) === null) return [];
+/** What the person is on now, and what they did before. */
+function unnamedWork(engine: Engine): Record<'current' | 'waiting', UnnamedPiece[]> {
+  if (tailUserId(engine) === null) return { current: [], waiting: [] };
   const open = getOpenVisit(engine);
   const visits = [
     // Also while the backend is asked for their names.
@@ -82,32 +73,42 @@ function unnamedPieces(engine: Engine): UnnamedPiece[] {
     ...engine.unclusteredSpans,
     ...(open?.session_id === null ? [open] : []),
   ];
-  if (visits.length === 0) return [];
+  if (visits.length === 0) return { current: [], waiting: [] };
   const named = liveLabeledSpans(engine);
   const underWindows = visits.map((visit) =>
     labeledSpanOf({ canonical_title: windowNameOf(visit), session_id: placeOf(visit) }, visit),
   );
-  const blocks = blocksOf([...named, ...underWindows]).filter(isMoreThanMoment);
-  const lastNamed = blocks.findLastIndex((block) => named.some((span) => holdsVisit(block, span)));
-  return blocks.flatMap((block, index) => {
-    const lastVisit = visits.findLast((visit) => holdsVisit(block, visit));
-    if (!lastVisit || named.some((span) => holdsVisit(block, span))) return [];
-    return { ...block, lastVisit, isLatest: index > lastNamed };
-  });
+  const ends = [
+    ...named.map(({ last_active_at }) => ({ last_active_at, visit: null })),
+    ...visits.map((visit) => ({ last_active_at: visit.last_active_at, visit })),
+  ].sort((a, b) => a.last_active_at - b.last_active_at);
+  const pieces: UnnamedPiece[] = [];
+  let next = 0;
+  let namedUntil = 0;
+  for (const block of blocksOf([...named, ...underWindows])) {
+    const from = next;
+    while (next < ends.length && Math.floor(ends[next].last_active_at) <= block.end) next++;
+    const lastVisit = ends[next - 1]?.visit;
+    if (next === from || !isMoreThanMoment(block)) continue;
+    if (lastVisit && ends.slice(from, next).every(({ visit }) => visit)) pieces.push({ ...block, lastVisit });
+    else namedUntil = block.end;
+  }
+  const from = currentFrom(engine, pieces, namedUntil);
+  return { current: pieces.slice(from), waiting: pieces.slice(0, from) };
 }
 
 /** A call is one place, whatever is looked at during it. */
 const placeOf = ({ call_key, surface_identity }: Span) => call_key ?? surface_identity;
 
 /** Where the pieces begin that the person is on now, with no more than moments elsewhere in between. */
-function currentFrom(engine: Engine, pieces: readonly UnnamedPiece[]): number {
+function currentFrom(engine: Engine, pieces: readonly UnnamedPiece[], namedUntil: number): number {
   let nextStart = engine.now();
   let from = pieces.length;
   const place = pieces.length > 0 && placeOf(pieces.at(-1)!.lastVisit);
   while (from > 0 && takesInput(engine)) {
-    const { task, lastVisit, isLatest, start, end } = pieces[from - 1];
+    const { task, lastVisit, start, end } = pieces[from - 1];
     const isElsewhere = task === MIXED_POOL_TITLE || placeOf(lastVisit) !== place;
-    if (!isLatest || isElsewhere || nextStart - end >= BREAK_MS) break;
+    if (start < namedUntil || isElsewhere || nextStart - end >= BREAK_MS) break;
     nextStart = start;
     from--;
   }
