@@ -229,7 +229,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     },
     images: { fileIconPng: async () => null, resizeToPng: async (image) => image },
     clipboard: {
-      writeText(text) {
+      async writeText(text) {
         state.clipboard = text;
       },
     },
