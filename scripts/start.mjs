@@ -7,7 +7,7 @@ import { isBuilt, keepBuild } from './tools/builtProgram.mjs';
 /** Starts the program on the workbench, after whatever set-up and building it still needs. */
 const root = fileURLToPath(new URL('..', import.meta.url));
 
-setUp();
+await setUp();
 keepBuild();
 if (!isBuilt()) {
   console.log('Building Workmosaic…');
