@@ -19,7 +19,12 @@ function aDesk(rows: TaskEventRow[], excluded = '') {
   const isFullySendable = ({ title }: TaskEventRow) => title !== excluded;
   const timelineRow = (row: TaskEventRow) => (isFullySendable(row) ? row : null);
   const sendable = {
-    ofDays: () => ({ isFullySendable, timelineRow, sharedRow: (row: TaskEventRow) => row }),
+    ofDays: () => ({
+      isNameSendable: isFullySendable,
+      isFullySendable,
+      timelineRow,
+      sharedRow: (row: TaskEventRow) => row,
+    }),
   };
   const [call, push] = [vi.fn(async (..._args: unknown[]): Promise<unknown> => ({ groups: [] })), vi.fn()];
   const runner = new EditRunner({

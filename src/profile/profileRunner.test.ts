@@ -108,6 +108,16 @@ it('tells of a new name only while what it was given to is sendable, and the old
   correct('Therapy', 'Globe', 'Signal · Mara');
   correct('Lawyer', 'Globe', null);
   taskEventStore.renameRows({ userId: 'ada', ids: ['2026-03-10 09:00'], title: 'Globe' });
+  // A task done mostly in Signal, all of which is called Maps since.
+  const date = '2026-03-09';
+  const ofTalk = { session_id: 'Talk', local_date: date };
+  add(aRow('Maps', '11:00', 20, { ...ofTalk, surfaces: ['app:Code'] }));
+  add(aRow('Maps', '12:00', 50, { ...ofTalk, surfaces: ['app:Signal'] }));
+  const groups = [{ name: 'Week', rowIds: [`${date} 09:00`, `${date} 11:00`] }];
+  taskEventStore.setDayEdit({ userId: 'ada', localDate: date, groups });
+  const ofTask = { from: 'Talk', date, at: state.nowMs };
+  store.noteCorrection('ada', { ...ofTask, to: 'Maps', where: 'app:Code' });
+  store.noteCorrection('ada', { ...ofTask, to: 'Week', where: null });
   await later(0);
   const corrections = [{ id: 'r1', from: 'Maps', to: 'Globe', where: 'Code · atlas' }];
   expect(call.mock.lastCall?.[2]).toMatchObject({ body: { corrections } });

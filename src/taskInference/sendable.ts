@@ -48,6 +48,8 @@ export interface RecordedVisit {
 export interface SendableRows {
   /** A row without its excluded places; null where it has no others. */
   timelineRow(row: TaskEventRow): TaskEventRow | null;
+  /** Also for a name that the row had before. */
+  isNameSendable(row: TaskEventRow): boolean;
   /** Whether nothing of a row is withheld, be it a place or its name. */
   isFullySendable(row: TaskEventRow): boolean;
   /** A row that was shared before: its time stays with whoever got it, and so does all but its excluded places. */
@@ -219,6 +221,7 @@ export class Sendable {
     const placed = this.#withActivity(days);
     const { isNameSendable } = this.#judgeNames(days.map(placed));
     return {
+      isNameSendable,
       timelineRow: (row) => this.#timelineRow(placed(row), isNameSendable(row)),
       isFullySendable: (row) => this.#hasAllPlaces(placed(row)) && isNameSendable(row),
       sharedRow: (row) => this.#sharedRow(placed(row)),
