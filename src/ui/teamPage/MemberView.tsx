@@ -1,6 +1,6 @@
 import type { DayRange } from '@workmosaic/shared';
 import { ArrowLeft } from 'lucide-react';
-import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { TeamBlockRow } from '../../bridge/channels/teams.ts';
 import { TaskCalendar } from '../calendar/index.ts';
 import { desktopApi } from '../desktopApi.ts';
@@ -14,13 +14,7 @@ import {
   teamBlocksToTaskEvents,
   useKeptRequest,
 } from '../teams/index.ts';
-import {
-  formatDateKeyShort,
-  formatLongDate,
-  hostDateKey,
-  noonOfDate,
-  relativeTimeAgo,
-} from '../time/index.ts';
+import { formatDateKeyShort, formatLongDate, hostDateKey, relativeTimeAgo } from '../time/index.ts';
 import type { TimelineBlock } from '../timeline/index.ts';
 import { ReadFailureBanner } from './banners.tsx';
 import type { RosterMember } from './roster.ts';
@@ -33,8 +27,8 @@ interface MemberViewProps {
   /** The viewer's time zone, in which all times are shown. */
   timezone: string;
   /** The day that the calendar shows, kept from one member to the next. */
-  anchor: string;
-  onAnchorChange: (dayKey: string) => void;
+  date: Date;
+  onDateChange: (date: Date) => void;
   onBack: () => void;
 }
 
@@ -64,17 +58,9 @@ function useMemberReaders(teamId: string | undefined, memberUserId: string) {
 }
 
 /** One member's days, without any way to edit them. */
-export function MemberView({
-  teamId,
-  member,
-  week,
-  timezone,
-  anchor,
-  onAnchorChange,
-  onBack,
-}: MemberViewProps) {
+export function MemberView({ teamId, member, week, timezone, date, onDateChange, onBack }: MemberViewProps) {
   const { memberUserId, name, joinedAt } = member;
-  const range = memberViewRange(anchor);
+  const range = memberViewRange(hostDateKey(date));
   const around = useKeptRequest(
     `${teamId} ${range.fromDate}`,
     () => desktopApi()?.teams.getTeamRange({ teamId, memberUserId, ...range }),
@@ -90,8 +76,6 @@ export function MemberView({
   const memberTz =
     week.data?.blocks.findLast((block) => block.member_user_id === memberUserId && block.tz)?.tz ?? undefined;
   const readers = useMemberReaders(teamId, memberUserId);
-  const [firstDate] = useState(() => noonOfDate(anchor));
-  const onDateChange = useCallback((date: Date) => onAnchorChange(hostDateKey(date)), [onAnchorChange]);
   const [selected, select] = useState<TimelineBlock | null>(null);
   const head = useRef<HTMLDivElement>(null);
   // The list that led here may have been scrolled.
@@ -136,7 +120,7 @@ export function MemberView({
         <TaskCalendar
           tasks={tasks}
           timezone={timezone}
-          defaultDate={firstDate}
+          defaultDate={date}
           defaultView="week"
           onDateChange={onDateChange}
           onSelectBlock={select}

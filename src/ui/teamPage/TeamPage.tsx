@@ -6,7 +6,7 @@ import { Button, Card, cx, Notice, PageHeader } from '../kit/index.ts';
 import { ConnectAiMenu } from '../settings/index.ts';
 import { type TeamEntry, useSettingsState, useTeamOwnerState } from '../state/index.ts';
 import { captureTeamsAction, InviteMembersButton, STABLE_EMPTY_LISTS } from '../teams/index.ts';
-import { todayDateKey } from '../time/index.ts';
+import { useChosenDay } from '../timeline/index.ts';
 import { useOnDemand } from '../useOnDemand.ts';
 import { KeyBanner, ReadFailureBanner } from './banners.tsx';
 import { DeletedTeamPage } from './DeletedTeamPage.tsx';
@@ -50,7 +50,7 @@ function TeamDashboard({ teamId, entry }: { teamId?: string; entry?: TeamEntry }
   const { blocks, roster, invites } = week.data ?? STABLE_EMPTY_LISTS;
   const [isInviting, setInviting] = useInviteDialog();
   const [memberId, setMemberId] = useState<string>();
-  const [anchor, setAnchor] = useState(todayDateKey);
+  const [date, setDate] = useChosenDay();
   const memberView = useOnDemand(loadMemberView, memberId !== undefined);
   const lastOpened = useRef<string>(undefined);
   useEffect(() => captureTeamsAction('dashboard_opened', true), []);
@@ -97,8 +97,8 @@ function TeamDashboard({ teamId, entry }: { teamId?: string; entry?: TeamEntry }
       {member && (
         <memberView.MemberView
           key={`${member.memberUserId} ${week.range.toDate}`}
-          {...{ teamId, member, week, timezone, anchor }}
-          onAnchorChange={setAnchor}
+          {...{ teamId, member, week, timezone, date }}
+          onDateChange={setDate}
           onBack={() => setMemberId(undefined)}
         />
       )}
