@@ -49,16 +49,16 @@ export async function readTypedRows(
 }
 
 /**
- * The pushes by the day of the row during which they were made, or else by their own. Opens the file for reading only:
- * `outcomes` owns it.
+ * The pushes by the day of the row during which they were made, or else by their own, and all repositories that were ever
+ * pushed to. Opens the file for reading only: `outcomes` owns it.
  */
 export function readPushRows(
   outcomesPath: string,
   { userId, days }: DaysOfUser,
   dayOf: ReturnType<typeof rowDays>,
-): Map<string, PushRow[]> {
+): { byDay: Map<string, PushRow[]>; repositories: string[] } {
   const Database = sqliteEngine();
-  if (!Database || !existsSync(outcomesPath)) return new Map();
+  if (!Database || !existsSync(outcomesPath)) return { byDay: new Map(), repositories: [] };
   const db = new Database(outcomesPath, { readonly: true });
   try {
     const ofDay = db.prepare<[string, string], PushRow>(`
@@ -69,9 +69,14 @@ export function readPushRows(
         .all(userId, ownDay)
         .map((push) => ({ push, day: dayOf({ last_active_at: push.pushed_at }) ?? ownDay })),
     );
-    return new Map(
+    const byDay = new Map(
       days.map((day) => [day, dated.filter((each) => each.day === day).map(({ push }) => push)]),
     );
+    const repositories = db
+      .prepare<[string], string>('SELECT DISTINCT repo FROM work_outcomes WHERE user_id = ?')
+      .pluck()
+      .all(userId);
+    return { byDay, repositories };
   } finally {
     db.close();
   }

@@ -13,7 +13,14 @@ const STORED_TITLE_CLIP = 200;
 
 export type DoneBlock = Pick<
   TaskEventRow,
-  'title' | 'occurred_at' | 'inference_window' | 'session_id' | 'surfaces' | 'evidence' | 'duration_minutes'
+  | 'title'
+  | 'local_date'
+  | 'occurred_at'
+  | 'inference_window'
+  | 'session_id'
+  | 'surfaces'
+  | 'evidence'
+  | 'duration_minutes'
 >;
 
 /** The clock of a day that is listed. */

@@ -37,11 +37,14 @@ export function digest(prompts: readonly Prompt[], maxChars: number = DIGEST_MAX
   return line;
 }
 
-/** The prompts in a line made by `digest`, oldest first, without their folders. */
-export function promptsIn(line: string): string[] {
+/** The prompts in a line made by `digest`, oldest first. The folder's name is empty where it isn't known. */
+export function promptsIn(line: string): { folder: string; text: string }[] {
   return line
     .split(SEPARATOR)
-    .map((piece) => piece.replace(/^\[[^\]]+\] /, ''))
+    .map((piece) => {
+      const [start = '', folder = ''] = /^\[([^\]]+)\] /.exec(piece) ?? [];
+      return { folder, text: piece.slice(start.length) };
+    })
     .reverse();
 }
 
