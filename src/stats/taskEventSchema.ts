@@ -1,8 +1,10 @@
 import { MIXED_POOL_TITLE, MOSTLY_POOL_PREFIX, messageOf } from '@workmosaic/shared';
 import type { SqliteDatabase } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
+import { MOST_DAYS_TO_PUSH } from './doneDay.ts';
 import { ensureLinkTables } from './linkTables.ts';
 
+const DAYS_TO_PUSH = JSON.stringify([...Array(MOST_DAYS_TO_PUSH + 1).keys()]);
 export const TASK_EVENTS_FILE = 'task-events.sqlite';
 
 const DDL = `
@@ -123,11 +125,17 @@ export function foldDayTables(db: SqliteDatabase): void {
   })();
 }
 
-/** Finished work is listed under the task that took most of its session's time that day. */
-export const TASK_OF_DONE = `(SELECT title FROM task_events AS row
-  WHERE row.user_id = done_entries.user_id AND row.local_date = done_entries.local_date
-    AND row.session_id = done_entries.session_id AND row.settled = 1
-  GROUP BY title ORDER BY SUM(COALESCE(active_seconds, duration_minutes * 60)) DESC, MIN(occurred_at) LIMIT 1)`;
+/**
+ * Finished work is listed under the task that took most of its session's time that day. A push may come of a task of the
+ * days before, whose last day then counts. What was done without a block keeps its label in brackets.
+ */
+export const TASK_OF_DONE = `COALESCE((SELECT title FROM task_events AS row
+  WHERE row.user_id = done_entries.user_id AND row.session_id = done_entries.session_id AND row.settled = 1
+    AND row.local_date <= done_entries.local_date AND row.local_date >= iif(thread_label GLOB '(*',
+      done_entries.local_date, date(done_entries.local_date, '-${MOST_DAYS_TO_PUSH} days'))
+  GROUP BY local_date, title
+  ORDER BY local_date DESC, SUM(COALESCE(active_seconds, duration_minutes * 60)) DESC, MIN(occurred_at) LIMIT 1
+), thread_label)`;
 
 export const TASK_EVENT_STATEMENTS = {
   insert: `INSERT INTO task_events (id, user_id, occurred_at, title, duration_minutes, active_seconds, source,
@@ -180,8 +188,9 @@ export const TASK_EVENT_STATEMENTS = {
       iif(title = '${MIXED_POOL_TITLE}' OR title GLOB '${MOSTLY_POOL_PREFIX}*', '${MOSTLY_POOL_PREFIX}', '') || ?
     WHERE +user_id = ? AND +settled = 1 AND source = 'inferred' AND id IN (SELECT value FROM json_each(?))`,
   relabelDone: `UPDATE done_entries SET thread_label = ${TASK_OF_DONE}
-    WHERE user_id = ? AND (local_date, session_id) IN (SELECT local_date, session_id FROM task_events
-      WHERE settled = 1 AND id IN (SELECT value FROM json_each(?)))`,
+    WHERE user_id = ? AND (local_date, session_id) IN (
+      SELECT date(local_date, later.value || ' days'), session_id FROM task_events, json_each('${DAYS_TO_PUSH}') AS later
+      WHERE settled = 1 AND task_events.id IN (SELECT value FROM json_each(?)))`,
 
   writeDayEdit: `INSERT INTO days (user_id, local_date, edits, edits_updated_at) VALUES (?, ?, ?, ?)
     ON CONFLICT (user_id, local_date) DO UPDATE

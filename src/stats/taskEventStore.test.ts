@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { shiftDateKey } from '@workmosaic/shared';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type SqliteDatabase, sqliteEngine } from '../storage/sqliteEngine.ts';
 import { failReads } from '../storage/testing/failReads.ts';
@@ -291,6 +292,23 @@ describe('days', () => {
       return store.selectDoneEntries(USER, day.localDate)[0].thread_label;
     });
     expect(threads).toEqual(['Site', 'Launch']);
+  });
+
+  it('lists a push under the new name of the task of the days before that led to it', () => {
+    store.insert(aRow('a', 0, { session_id: 's1', local_date: day.localDate, title: 'Site' }));
+    const lists = [1, 2, 3, 4].map((later) => [
+      shiftDateKey(day.localDate, later),
+      later === 2 ? '(none)' : 'Site',
+    ]);
+    store.withHandle((db) => {
+      const insert = db.prepare(
+        "INSERT INTO done_entries VALUES (?, ?, 's1', 'e', ?, 'done', 'Site is live', '[]')",
+      );
+      for (const [date, label] of lists) insert.run(USER, date, label);
+    });
+    store.renameRows({ userId: USER, ids: ['a'], title: 'Launch' });
+    const labels = lists.map(([date]) => store.selectDoneEntries(USER, date)[0].thread_label);
+    expect(labels).toEqual(['Launch', '(none)', 'Launch', 'Site']);
   });
 
   it('erases an account whole, or not at all', () => {

@@ -114,7 +114,7 @@ export function insertRun(db: SqliteDatabase, { userId, day }: DayOfUser, run: D
       addEntry.run(...key, sha256(stored).slice(0, ENTRY_ID_CHARS), run.label, kind, title, stored);
     }
     // The person may have renamed the task meanwhile, and what is sent of it may go by another name.
-    db.prepare(`UPDATE done_entries SET thread_label = COALESCE(${TASK_OF_DONE}, thread_label)
+    db.prepare(`UPDATE done_entries SET thread_label = ${TASK_OF_DONE}
       WHERE user_id = ? AND local_date = ? AND session_id = ?`).run(...key);
   }).immediate();
 }
