@@ -3,6 +3,7 @@ import { withLiveTask } from '@workmosaic/shared';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { AppProvider } from '../state/AppProvider.tsx';
 import { withStandIn } from '../testing/testPage.tsx';
+import { NO_WORK } from './liveTask.ts';
 import { aRow } from './testing/testRows.ts';
 import { useDayTimeline } from './useDayTimeline.ts';
 import { useLiveTask } from './useLiveTask.ts';
@@ -16,15 +17,22 @@ beforeEach(() => {
   setTime('09:21');
 });
 
-it("keeps the live block over a refreshed token, and drops it for somebody else's", async () => {
-  const answers = [{ liveBlock, unnamedVisit: null, waitingWork: [] }];
+it.each([
+  { what: 'the live block', answer: { liveBlock, unnamedVisit: null, waitingWork: [] } },
+  {
+    what: 'what waits in a pause',
+    answer: { liveBlock: null, unnamedVisit: null, waitingWork: [unnamedVisit] },
+  },
+])("keeps $what over a refreshed token, and drops it for somebody else's", async ({ answer }) => {
+  const answers = [answer];
   const { push } = withStandIn({ 'tasks:getLive': () => answers.pop() ?? new Promise(() => undefined) });
   const { result } = renderHook(useLiveTask);
   await act(async () => undefined);
+  const shown = result.current;
   await push('auth:stateChange', { user: { id: 'ada' } });
-  expect(result.current.live).toEqual(liveBlock);
+  expect(result.current).toBe(shown);
   await push('auth:stateChange', { user: { id: 'grace' } });
-  expect(result.current.live).toBeNull();
+  expect(result.current).toEqual(NO_WORK);
 });
 
 it.each([

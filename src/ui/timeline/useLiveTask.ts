@@ -33,7 +33,7 @@ export function useLiveTask(): CurrentWork {
     document.addEventListener('visibilitychange', readWhenVisible);
     const removeListener = desktopApi()?.auth.onAuthStateChange((session) => {
       // A refreshed token is told like this too, and mustn't make the block blink.
-      setWork((shown) => ((shown.live ?? shown.unnamed)?.user_id === session?.user?.id ? shown : NO_WORK));
+      setWork((shown) => (personOf(shown) === session?.user?.id ? shown : NO_WORK));
       read();
     });
     return () => {
@@ -45,3 +45,6 @@ export function useLiveTask(): CurrentWork {
   }, []);
   return work;
 }
+
+/** In a pause, nothing but what waits for a name is left to tell. */
+const personOf = ({ live, unnamed, waiting }: CurrentWork) => (live ?? unnamed ?? waiting[0])?.user_id;
