@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { Backend, Body, Caller } from '../../backend.ts';
-import { reportsOf } from './reports.ts';
+import { forRecipients, reportsOf } from './reports.ts';
 import type { Manager, Team, TeamTables } from './tables.ts';
 
 /** Everything about the caller's teams in one answer, each with no more than the caller's role there may see. */
@@ -25,7 +25,7 @@ export function myTeamsEndpoint({ procedure }: Backend, tables: TeamTables): voi
       'SELECT id, email, invited_at, emailed_at FROM team_member_invites WHERE team_id = ? ORDER BY rowid',
       id,
     ),
-    reports: reportsOf(tables, id),
+    reports: reportsOf(tables, id).map(forRecipients),
   });
 
   const aiKeyOf = ({ owner_id }: Team) =>
