@@ -225,6 +225,18 @@ it.each([
   },
 );
 
+it('counts a window on the new day when the program ends before it has noticed midnight', async () => {
+  await open({ startAt: '2026-03-11T00:01:00Z', settings: { last_active_day: '2026-03-10' } });
+  desk.focus('Notes');
+  await desk.work(3);
+  await desk.restart();
+  desk.rollDay();
+  await desk.wait(6);
+  expect(desk.store.selectTail({ userId: 'ada' }).data).toMatchObject([
+    { title: 'Notes', local_date: '2026-03-11' },
+  ]);
+});
+
 describe.each([
   { backend: 'answers at once', answerMs: 0 },
   { backend: 'is still naming the work before', answerMs: 100_000 },
