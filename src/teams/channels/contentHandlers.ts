@@ -130,11 +130,13 @@ async function previewDay(
   if (!userId) return failed('preview_unavailable');
   const before = membership && readSharedDays(deps.services.taskEventStore, { userId, tz, ...membership });
   if (before === null) return failed('preview_unavailable');
-  const shared = clampDates(window, before?.joinedOn ?? null);
+  const joinedOn = before?.joinedOn ?? null;
+  const shared = clampDates(window, joinedOn);
   const dates = window.map((each) => ({ date: each, shared: shared.includes(each) }));
   if (!shared.includes(date)) return { success: true, dates, date, shared: false };
   const recipient = {
     displayName: displayName?.trim() || membership?.display_name || '',
+    joinedOn,
     shared: before?.get(date),
   };
   const day = assembleDayBundle(deps, { userId, tz, today: window[0] }, date, recipient);

@@ -59,6 +59,8 @@ interface DaysRequest {
 /** Whom a day is for. */
 interface Recipient {
   displayName: string;
+  /** Of the days before, a team learns nothing, not even what a task was called. Null where nobody knows the day. */
+  joinedOn: string | null;
   /** What the team has of the day already. It stays shared, whatever was switched off or excluded since. */
   shared?: SharedNames;
 }
@@ -99,14 +101,14 @@ export function readOwnDays(sources: DaySources, request: DaysRequest): Outcome<
   if (!found) return failed('links_read_failed');
 
   /** An agent may have been asked on one of these days for what was pushed on this one. */
-  function rowsBefore(localDate: string): TaskEventRow[] {
+  function rowsBefore(localDate: string, joinedOn: string): TaskEventRow[] {
     const [fromDate, toDate] = [shiftDateKey(localDate, -MOST_DAYS_TO_PUSH), shiftDateKey(localDate, -1)];
     const { data, error } = store!.selectLocalDateRange({ userId, fromDate, toDate });
     if (error) throw new Error('day_read_failed');
-    return data;
+    return data.filter(({ local_date }) => local_date !== null && local_date >= joinedOn);
   }
 
-  function assemble(localDate: string, { displayName, shared }: Recipient): OwnDay {
+  function assemble(localDate: string, { displayName, joinedOn, shared }: Recipient): OwnDay {
     const done = store!.getDayDone({ userId, localDate });
     const finished = store!.readDoneEntries(userId, localDate);
     const edit = store!.readDayEdit({ userId, localDate });
@@ -125,7 +127,7 @@ export function readOwnDays(sources: DaySources, request: DaysRequest): Outcome<
       const ownName = isNameSendable(sendableDay, group) ? group.name : (shared?.get(groupId(index)) ?? null);
       return { ...group, ownName, name: ownName ?? sendableNameOf(group, sendableDay) };
     });
-    const before = finished.data.length > 0 ? rowsBefore(localDate) : [];
+    const before = joinedOn && finished.data.length > 0 ? rowsBefore(localDate, joinedOn) : [];
     const limitsBefore = sendable.ofDays(before);
     const known = [...before, ...recorded];
     const named = [...before.flatMap((row) => limitsBefore.timelineRow(row) ?? []), ...sentRows];
