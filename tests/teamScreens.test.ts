@@ -133,7 +133,10 @@ it('takes an owner, a member and a manager from the making of a team to its dele
   expect(await readMails(world.backend.url)).toContainEqual(
     expect.objectContaining({ recipient: 'client@example.com' }),
   );
-  await press('Options for Cider', 'Pause');
+  await press('Options for Cider');
+  // Until the menu is drawn, "Pause" is the button beside the page, which pauses recording.
+  await see('Delete');
+  await press('Pause');
   await see('Paused');
   await press('Options for Cider', 'Delete');
   await see('Delete Cider?');
