@@ -1,7 +1,7 @@
 import { MIXED_POOL_TITLE, MOSTLY_POOL_PREFIX, messageOf } from '@workmosaic/shared';
 import type { SqliteDatabase } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
-import { MOST_DAYS_TO_PUSH } from './doneDay.ts';
+import { MOST_DAYS_TO_PUSH, NO_BLOCK_LABEL } from './doneDay.ts';
 import { ensureLinkTables } from './linkTables.ts';
 
 const DAYS_TO_PUSH = JSON.stringify([...Array(MOST_DAYS_TO_PUSH + 1).keys()]);
@@ -127,11 +127,11 @@ export function foldDayTables(db: SqliteDatabase): void {
 
 /**
  * Finished work is listed under the task that took most of its session's time that day. A push may come of a task of the
- * days before, whose last day then counts. What was done without a block keeps its label in brackets.
+ * days before, whose last day then counts. What was done without a block keeps its label.
  */
 export const TASK_OF_DONE = `COALESCE((SELECT title FROM task_events AS row
   WHERE row.user_id = done_entries.user_id AND row.session_id = done_entries.session_id AND row.settled = 1
-    AND row.local_date <= done_entries.local_date AND row.local_date >= iif(thread_label GLOB '(*',
+    AND row.local_date <= done_entries.local_date AND row.local_date >= iif(thread_label = '${NO_BLOCK_LABEL}',
       done_entries.local_date, date(done_entries.local_date, '-${MOST_DAYS_TO_PUSH} days'))
   GROUP BY local_date, title
   ORDER BY local_date DESC, SUM(COALESCE(active_seconds, duration_minutes * 60)) DESC, MIN(occurred_at) LIMIT 1

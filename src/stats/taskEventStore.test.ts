@@ -5,6 +5,7 @@ import { shiftDateKey } from '@workmosaic/shared';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type SqliteDatabase, sqliteEngine } from '../storage/sqliteEngine.ts';
 import { failReads } from '../storage/testing/failReads.ts';
+import { NO_BLOCK_LABEL } from './doneDay.ts';
 import type { NewTaskEventRow } from './taskEventRows.ts';
 import { TaskEventStore } from './taskEventStore.ts';
 
@@ -298,7 +299,7 @@ describe('days', () => {
     store.insert(aRow('a', 0, { session_id: 's1', local_date: day.localDate, title: 'Site' }));
     const lists = [1, 2, 3, 4].map((later) => [
       shiftDateKey(day.localDate, later),
-      later === 2 ? '(none)' : 'Site',
+      later === 2 ? NO_BLOCK_LABEL : 'Site',
     ]);
     store.withHandle((db) => {
       const insert = db.prepare(
@@ -308,7 +309,7 @@ describe('days', () => {
     });
     store.renameRows({ userId: USER, ids: ['a'], title: 'Launch' });
     const labels = lists.map(([date]) => store.selectDoneEntries(USER, date)[0].thread_label);
-    expect(labels).toEqual(['Launch', '(none)', 'Launch', 'Site']);
+    expect(labels).toEqual(['Launch', NO_BLOCK_LABEL, 'Launch', 'Site']);
   });
 
   it('erases an account whole, or not at all', () => {
