@@ -62,6 +62,8 @@ export function createStandIn(state: StandInState, overrides: Overrides = {}) {
   return {
     api: createDesktopApi(transport),
     calls,
+    /** From now on these requests are answered so. */
+    answer: (changed: Overrides) => void Object.assign(answers, changed),
     push: (channel: string, payload?: unknown) => {
       for (const listener of [...(listeners.get(channel) ?? [])]) listener(payload);
     },
@@ -76,7 +78,8 @@ function answersFor(state: StandInState): Answers {
   const rowsByDay = groupBy(rows, ({ local_date }) => local_date);
   /** By their day or window. Made up once: the work of the pages is measured, not this. */
   const spans = new Map<string, ReturnType<typeof sampleSpans>>();
-  const today = hostDateKey(new Date());
+  const isToday = (day: string) => day === hostDateKey(new Date());
+  const isOver = (day: string) => hasWork && day < hostDateKey(new Date());
   const liveRow = () => (state === 'ordinary' ? sampleLiveRow(rows) : null);
   const withLive = (stored = rows) => [...stored, liveRow()].filter((row) => row !== null);
   const fail = () => Promise.reject(new Error('The store could not be read'));
@@ -118,7 +121,7 @@ function answersFor(state: StandInState): Answers {
       userId: user?.id ?? null,
     },
     'stats:getDayBlocks': (day) => ({
-      rows: hasWork && day === today ? sampleBlocks(day) : [],
+      rows: hasWork && isToday(day) ? sampleBlocks(day) : [],
       unblockDay: null,
       error: null,
     }),
@@ -141,11 +144,9 @@ function answersFor(state: StandInState): Answers {
         activeSeconds: sumOf([...stored, ...live], activeSecondsOf),
       };
     },
-    'done:getDayEntries': (day) => ({ entries: hasWork && day < today ? sampleDone(day) : [], pending: [] }),
+    'done:getDayEntries': (day) => ({ entries: isOver(day) ? sampleDone(day) : [], pending: [] }),
     'done:getRangeEntries': ({ fromDate, toDate }) => ({
-      entries: dayKeysBetween(fromDate, toDate).flatMap((day) =>
-        hasWork && day < today ? sampleDone(day) : [],
-      ),
+      entries: dayKeysBetween(fromDate, toDate).flatMap((day) => (isOver(day) ? sampleDone(day) : [])),
       pending: [],
     }),
     'taskExport:range': { success: true, blocks: 8 },

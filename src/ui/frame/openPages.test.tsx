@@ -1,0 +1,120 @@
+/**
+ * Whatever happens while a page is open, it then shows the same as that page opened anew, but for what the person
+ * chose there. Each test opens a page, lets something happen, and compares the page with a new one.
+ *
+ * - Another page is a line in `PAGES`: its route, and what the person pressed there, which is pressed on the new page
+ *   too. Name what is chosen by itself: "Previous" leads elsewhere on another day.
+ * - Another event is a line in `EVENTS`: when the page is opened, and what happens then. `answer` changes what the
+ *   background process answers, `push` tells the pages of it as the real one does, `pass` lets time go by. Events last
+ *   whole minutes, as the pages look at the clock once a minute.
+ */
+import { act, cleanup, fireEvent, render } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { readFirstAnswers } from '../firstAnswers.ts';
+import { teamAnswers } from '../standIn/index.ts';
+import { SETTINGS_ANSWERS } from '../standIn/settingsScreens.ts';
+import { pass, withStandIn } from '../testing/testPage.tsx';
+import { visibleDayKeys } from '../timeline/index.ts';
+import { App } from './App.tsx';
+import { appRouter } from './router.tsx';
+
+type Background = ReturnType<typeof withStandIn>;
+
+interface Page {
+  route: string;
+  /** The names of buttons and tabs, or selectors. */
+  press?: readonly string[];
+  localStorage?: Readonly<Record<string, string>>;
+}
+
+const PAGES: Record<string, Page> = {
+  Home: { route: '/' },
+  'the Timeline of a day': { route: '/calendar', localStorage: { timeline_view: 'day' } },
+  'the Timeline of a week': { route: '/calendar' },
+  'a past day': { route: '/calendar', press: ['Day', 'Jump to a day', '[data-day="2026-03-05"]'] },
+  "a week's finished work": { route: '/calendar', press: ['Tasks'] },
+  'the blocking lists': { route: '/blocks' },
+  'the blocking statistics': { route: '/blocks', press: ['Statistics'] },
+  'the settings': { route: '/', press: ['[title=Settings]'] },
+};
+
+interface Event {
+  /** By the computer's clock; an ordinary afternoon if absent. */
+  from?: string;
+  happens: (background: Background) => Promise<unknown>;
+}
+
+const MINUTE_MS = 60_000;
+
+const EVENTS: Record<string, Event> = {
+  midnight: { from: '2026-03-11T23:59:30', happens: () => pass(MINUTE_MS) },
+};
+
+/** Opens a page as the program does, and waits until it is complete. */
+async function open(background: Background, { route, press = [], localStorage: stored }: Page) {
+  // What the pages remember of earlier answers belongs to the bridge.
+  vi.stubGlobal('desktopAPI', { ...background.api });
+  Object.assign(localStorage, stored);
+  await act(() => appRouter.navigate(route));
+  const reading = readFirstAnswers(visibleDayKeys('day', new Date()));
+  await pass(0);
+  render(<App firstAnswers={await reading} />);
+  await settle();
+  for (const name of press) {
+    const found = /^[.[]/.test(name)
+      ? document.querySelector(name)
+      : [...document.querySelectorAll('button, [role=tab]')].find((button) => nameOf(button) === name);
+    if (!found) throw new Error(`Nothing is called ${name}`);
+    // Tabs listen for the one, everything else for the other.
+    fireEvent.mouseDown(found);
+    fireEvent.click(found);
+    await settle();
+  }
+}
+
+const nameOf = (button: Element) => button.getAttribute('aria-label') ?? button.textContent;
+
+async function settle() {
+  await vi.dynamicImportSettled();
+  await pass(1000);
+}
+
+/** Are counted up with every element that was ever drawn. */
+const IDS = /^(id|for|name|aria-(controls|labelledby|describedby))$/;
+
+/** What is seen and read aloud: an element or a text on each line, in their order, with their looks and places. */
+function shown(node: Node = document.body, margin = ''): string {
+  if (node instanceof Text) return `${margin}${node.data}\n`;
+  if (!(node instanceof Element) || node instanceof SVGElement) return '';
+  // It moves on by itself, a minute late at most.
+  if (node.matches('.time-now')) return `${margin}now\n`;
+  const attributes = [...node.attributes]
+    .filter(({ name }) => !IDS.test(name))
+    .map(({ name, value }) => `${name}=${value}`)
+    .sort();
+  const value = node.matches('input, textarea') ? [(node as HTMLInputElement).value] : [];
+  const inner = [...node.childNodes].map((child) => shown(child, `${margin}  `));
+  return `${margin}${[node.localName, ...attributes, ...value].join(' ')}\n${inner.join('')}`;
+}
+
+const cases = Object.keys(EVENTS).flatMap((event) => Object.keys(PAGES).map((page) => ({ event, page })));
+
+it.each(cases)('after $event, shows $page as if it were opened anew', async ({ event, page }) => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const { from = '2026-03-11T15:24:00', happens } = EVENTS[event];
+  vi.useFakeTimers({ now: new Date(from) });
+  const background = withStandIn(
+    {
+      ...SETTINGS_ANSWERS,
+      'platform:checkAccessibilityPermission': true,
+      ...teamAnswers('owner', 'ordinary'),
+    },
+    'ordinary',
+  );
+  await open(background, PAGES[page]);
+  await happens(background);
+  const seen = shown();
+  cleanup();
+  await open(background, PAGES[page]);
+  expect(seen).toBe(shown());
+});
