@@ -107,6 +107,9 @@ it('tells of a new name only while what it was given to is sendable, and the old
   correct('Court', 'Globe');
   correct('Therapy', 'Globe', 'Signal · Mara');
   correct('Lawyer', 'Globe', null);
+  // Of what was done in Signal months ago, and of nothing else that still has the name.
+  add(aRow('Clinic', '09:00', 60, { local_date: '2025-11-03', surfaces: ['app:Signal'] }));
+  correct('clinic', 'Globe');
   taskEventStore.renameRows({ userId: 'ada', ids: ['2026-03-10 09:00'], title: 'Globe' });
   // A task done mostly in Signal, all of which is called Maps since.
   const date = '2026-03-09';

@@ -363,6 +363,15 @@ export class TaskEventStore {
     return this.#rows('localDateRange', userId, fromDate, toDate);
   }
 
+  /** The days on which a task of this name was done, the last one first. */
+  selectNamedDays({ userId, title }: OfUser & { title: string }): ReadResult<string[]> {
+    return this.#file.read([], (sql) =>
+      sql.namedDays
+        .all({ userId, title: title.trim() })
+        .map((row) => (row as { local_date: string }).local_date),
+    );
+  }
+
   countByLocalDate({ userId, days = 7 }: OfUser & { days?: number }): DayCounts {
     const { data, error } = this.#file.read([], (sql) => sql.countByLocalDate.all(userId, days));
     const counts = data as { local_date: string; total: number; unsettled: number }[];
