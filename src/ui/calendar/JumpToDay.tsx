@@ -11,6 +11,7 @@ import {
   MONTH_NAMES,
   WEEKDAY_LETTERS,
 } from '../time/index.ts';
+import { useToday } from '../timeline/index.ts';
 
 export const isSameMonth = (a: Date, b: Date): boolean =>
   a.getFullYear() === b.getFullYear() && a.getMonth() === b.getMonth();
@@ -27,8 +28,9 @@ interface PickerProps {
 }
 
 export function MonthDayPicker({ date, onPick }: PickerProps) {
-  const [month, setMonth] = useState(() => subtractMonths(date, 0));
-  const today = addLocalDays(new Date(), 0);
+  const [turnedTo, setMonth] = useState<Date>();
+  const month = turnedTo ?? subtractMonths(date, 0);
+  const today = useToday();
   const [selectedKey, todayKey] = [hostDateKey(date), hostDateKey(today)];
   const leading = daysIntoWeek(month.getDay());
   const days = Array.from({ length: CELLS }, (_, index) => addLocalDays(month, index - leading));

@@ -4,9 +4,9 @@
  *
  * - Another page is a line in `PAGES`: its route, and what the person pressed there, which is pressed on the new page
  *   too. Name what is chosen by itself: "Previous" leads elsewhere on another day.
- * - Another event is a line in `EVENTS`: when the page is opened, and what happens then. `answer` changes what the
- *   background process answers, `push` tells the pages of it as the real one does, `pass` lets time go by. Events last
- *   whole minutes, as the pages look at the clock once a minute.
+ * - Another event is a line in `EVENTS`: what happens, and at what time the page was opened if that matters. `answer`
+ *   changes what the background process answers, `push` tells the pages of it as the real one does, `pass` lets time go
+ *   by. Events last whole minutes, as the pages look at the clock once a minute.
  */
 import { act, cleanup, fireEvent, render } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
@@ -31,23 +31,39 @@ const PAGES: Record<string, Page> = {
   Home: { route: '/' },
   'the Timeline of a day': { route: '/calendar', localStorage: { timeline_view: 'day' } },
   'the Timeline of a week': { route: '/calendar' },
-  'a past day': { route: '/calendar', press: ['Day', 'Jump to a day', '[data-day="2026-03-05"]'] },
+  'a past day': { route: '/calendar', press: ['Day', 'Jump to a day', '[data-day="2029-12-30"]'] },
+  'the days to jump to': { route: '/calendar', press: ['Jump to a day'] },
   "a week's finished work": { route: '/calendar', press: ['Tasks'] },
   'the blocking lists': { route: '/blocks' },
   'the blocking statistics': { route: '/blocks', press: ['Statistics'] },
-  'the settings': { route: '/', press: ['[title=Settings]'] },
+  'the team': { route: '/team' },
+  "a member's week": { route: '/team', press: ['[aria-label=Members] button'] },
+  "a member's past day": {
+    route: '/team',
+    press: ['[aria-label=Members] button', 'Day', 'Jump to a day', '[data-day="2029-12-30"]'],
+  },
+  'the settings of teams': { route: '/', press: ['[title=Settings]', 'Team'] },
 };
 
-interface Event {
-  /** By the computer's clock; an ordinary afternoon if absent. */
+interface Happening {
   from?: string;
   happens: (background: Background) => Promise<unknown>;
 }
 
-const MINUTE_MS = 60_000;
+/** A Monday, after which another day, week, month and year begins. */
+const TODAY = '2029-12-31';
 
-const EVENTS: Record<string, Event> = {
-  midnight: { from: '2026-03-11T23:59:30', happens: () => pass(MINUTE_MS) },
+const EVENTS: Record<string, Happening> = {
+  midnight: { from: '23:59:30', happens: () => pass(60_000) },
+  'three nights asleep': {
+    from: '18:00:00',
+    async happens() {
+      vi.setSystemTime(new Date(2030, 0, 3, 8));
+      fireEvent(document, new Event('visibilitychange'));
+      fireEvent.focus(window);
+      await pass(1000);
+    },
+  },
 };
 
 /** Opens a page as the program does, and waits until it is complete. */
@@ -101,8 +117,8 @@ const cases = Object.keys(EVENTS).flatMap((event) => Object.keys(PAGES).map((pag
 
 it.each(cases)('after $event, shows $page as if it were opened anew', async ({ event, page }) => {
   vi.stubEnv('TZ', 'Europe/Berlin');
-  const { from = '2026-03-11T15:24:00', happens } = EVENTS[event];
-  vi.useFakeTimers({ now: new Date(from) });
+  const { from = '15:24:00', happens } = EVENTS[event];
+  vi.useFakeTimers({ now: new Date(`${TODAY}T${from}`) });
   const background = withStandIn(
     {
       ...SETTINGS_ANSWERS,

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
+import { everyMinute } from '../useMinuteClock.ts';
 
-const LOOK_MS = 60_000;
 const computersZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 /**
@@ -16,11 +16,6 @@ export function useTimeZoneChange(savedZone: string | undefined): void {
       if (computersZone() !== drawnIn) location.reload();
     };
     look();
-    const timer = setInterval(look, LOOK_MS);
-    document.addEventListener('visibilitychange', look);
-    return () => {
-      clearInterval(timer);
-      document.removeEventListener('visibilitychange', look);
-    };
+    return everyMinute(look);
   }, [drawnIn, savedZone]);
 }

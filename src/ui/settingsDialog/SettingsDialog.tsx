@@ -4,6 +4,7 @@ import { Dialog } from '../kit/index.ts';
 import { LockdownChallengeDialog, useLockdownGuard } from '../lockdown/index.ts';
 import { SETTINGS_TABS } from '../settings/index.ts';
 import { TeamTab } from '../teamTab/index.ts';
+import { useMinuteClock } from '../useMinuteClock.ts';
 import { useRequest } from '../useRequest.ts';
 import { AccountTab } from './AccountTab.tsx';
 import { DeveloperTab } from './DeveloperTab.tsx';
@@ -53,6 +54,8 @@ export function SettingsDialog({ isOpen, onClose, initialTab, switchFor }: Setti
   const { guardAction, challengeProps } = useLockdownGuard();
   useEscapeThroughChallenge(challengeProps.open, onClose);
   const paneId = useId();
+  // The tabs tell how long ago something was.
+  useMinuteClock();
 
   const tabs = isDeveloper ? [...SETTINGS_TABS, DEVELOPER_TAB] : SETTINGS_TABS;
   const shown = tabs.find(({ id }) => id === selected);

@@ -1,4 +1,4 @@
-import { formatCount, sumOf } from '@workmosaic/shared';
+import { dayKeyInZone, formatCount, sumOf } from '@workmosaic/shared';
 import { useMemo } from 'react';
 import { Card, Placeholder } from '../kit/index.ts';
 import { type TeamEntry, useAuthState, useTeamOwnerState } from '../state/index.ts';
@@ -10,6 +10,7 @@ import {
   totalActiveMinutes,
 } from '../teams/index.ts';
 import { formatMinutesHM, localDateInZone } from '../time/index.ts';
+import { useMinuteClock } from '../useMinuteClock.ts';
 import { hasKeyProblem, WaitingBanner } from './banners.tsx';
 import { type MemberLine, MembersCard } from './MembersCard.tsx';
 import { PendingInvitesCard } from './PendingInvitesCard.tsx';
@@ -31,18 +32,19 @@ interface TeamOverviewProps {
 function useMemberLines({ week, members, timezone }: TeamOverviewProps): MemberLine[] {
   const { blocks } = week.data ?? STABLE_EMPTY_LISTS;
   const { fromDate, toDate } = week.range;
+  const nowMs = useMinuteClock();
   return useMemo(() => {
     const stats = memberMinutesAndTasks(blocks);
-    const today = localDateInZone(new Date().toISOString(), timezone);
+    const today = dayKeyInZone(nowMs, timezone);
     const lines = members.map((member) => ({
       member,
-      status: memberStatusLabel(member, localDateInZone(member.lastStagedAt, timezone) === today),
+      status: memberStatusLabel(member, localDateInZone(member.lastStagedAt, timezone) === today, nowMs),
       title: freshnessNote(member, toDate, timezone),
       stats: stats.get(member.memberUserId),
       covered: (member.blocksThrough ?? '') >= fromDate,
     }));
     return lines.sort((a, b) => Number(b.status.warn) - Number(a.status.warn));
-  }, [blocks, members, timezone, fromDate, toDate]);
+  }, [blocks, members, timezone, fromDate, toDate, nowMs]);
 }
 
 export function TeamOverview(props: TeamOverviewProps) {

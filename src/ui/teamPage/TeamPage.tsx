@@ -96,7 +96,7 @@ function TeamDashboard({ teamId, entry }: { teamId?: string; entry?: TeamEntry }
       )}
       {member && (
         <memberView.MemberView
-          key={`${member.memberUserId} ${week.range.toDate}`}
+          key={member.memberUserId}
           {...{ teamId, member, week, timezone, date }}
           onDateChange={setDate}
           onBack={() => setMemberId(undefined)}

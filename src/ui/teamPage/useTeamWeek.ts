@@ -1,12 +1,15 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
 import { useTeamOwnerState } from '../state/index.ts';
 import { lastSevenDaysRange, readLastSevenDays, useKeptRequest } from '../teams/index.ts';
+import { useToday } from '../timeline/index.ts';
 
 /** The team's last seven days as this computer holds them, read again whenever the window gets the focus. */
 export function useTeamWeek(teamId: string | undefined) {
   const refreshTeams = useTeamOwnerState().refresh;
-  const [range, setRange] = useState(lastSevenDaysRange);
+  const today = useToday();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the range ends with today
+  const range = useMemo(lastSevenDaysRange, [today]);
   /** Counts the times at which the store may have changed. */
   const [revision, setRevision] = useState(0);
   const [isRefreshing, setRefreshing] = useState(false);
@@ -14,15 +17,11 @@ export function useTeamWeek(teamId: string | undefined) {
     onFocus: true,
   });
 
-  const followToday = useCallback(() => {
-    const now = lastSevenDaysRange();
-    setRange((shown) => (shown.toDate === now.toDate ? shown : now));
-    setRevision((count) => count + 1);
-  }, []);
+  const readAgain = useCallback(() => setRevision((count) => count + 1), []);
   useEffect(() => {
-    window.addEventListener('focus', followToday);
-    return () => window.removeEventListener('focus', followToday);
-  }, [followToday]);
+    window.addEventListener('focus', readAgain);
+    return () => window.removeEventListener('focus', readAgain);
+  }, [readAgain]);
 
   /** Fetches the newest days from the relay, then reads the store again. Never fails. */
   const refresh = async () => {
@@ -30,7 +29,7 @@ export function useTeamWeek(teamId: string | undefined) {
     await desktopApi()
       ?.teams.kickIngest()
       .catch(() => undefined);
-    followToday();
+    readAgain();
     await Promise.all([week.refresh(), refreshTeams()]);
     setRefreshing(false);
   };

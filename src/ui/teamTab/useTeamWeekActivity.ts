@@ -1,9 +1,10 @@
 import { memberActiveSeconds, readLastSevenDays } from '../teams/index.ts';
+import { useToday } from '../timeline/index.ts';
 import { useRequest } from '../useRequest.ts';
 
 /** By member, the active seconds of the last seven days, today last. Empty while nothing is known. */
 export function useTeamWeekActivity(teamId: string): ReadonlyMap<string, number[]> | undefined {
-  return useRequest(teamId, async () => {
+  const read = async () => {
     const answer = await readLastSevenDays(teamId);
     const activity = new Map<string, number[]>();
     if (!answer?.success) return activity;
@@ -15,5 +16,6 @@ export function useTeamWeekActivity(teamId: string): ReadonlyMap<string, number[
       }
     }
     return activity;
-  }).answer;
+  };
+  return useRequest(teamId, read, { refreshKey: useToday() }).answer;
 }
