@@ -146,6 +146,9 @@ it('groups a morning, exports it, and gives the next person nothing of it', {
   }
 
   clock.set(clock.now() + 20 * ONE_HOUR_MS);
+  const told = windows[0].pushes.length;
+  await live(30);
+  expect(windows[0].pushes.slice(told).map(([channel]) => channel)).toContain('done:changed');
   expect(await ask('dev:sendDailyEmailNow')).toMatchObject({ success: true });
   await ask('auth:signOut');
   expect(await exported({})).toEqual({ success: false, error: 'no_user' });

@@ -209,6 +209,7 @@ export const namespacedPushes = {
   onboarding: { onBlockFired: 'onboarding:blockFired' },
   profile: { onChanged: 'profile:changed' },
   edits: { onChanged: 'edits:changed' },
+  done: { onChanged: 'done:changed' },
   stats: { onEvent: 'stats:event' },
   setup: { onItems: 'setup-items' },
 } as const satisfies Record<string, Record<string, PushChannel>>;
@@ -222,4 +223,5 @@ export const pushesWithoutPayload: {
   'break-ended': true,
   'profile:changed': true,
   'edits:changed': true,
+  'done:changed': true,
 };

@@ -9,6 +9,7 @@ import {
   type DoneRows,
   groupDoneEntries,
   noEntriesText,
+  onDoneChanged,
   TaskPlaceChip,
 } from '../done/index.ts';
 import { FailedRead, Notice } from '../kit/index.ts';
@@ -25,7 +26,7 @@ export const DONE_KIND_ICONS: Readonly<Record<DoneKind, LucideIcon>> = {
   other: MoreHorizontal,
 };
 
-/** The finished work of the shown days, read again whenever the window gets the focus and once a day is over. */
+/** The finished work of the shown days. Once a day is over, it may be one that waits for its list. */
 function useWeekRows(days: readonly string[], source: TasksSource | undefined): Request<DoneRows> {
   const [fromDate, toDate] = [days[0], days[days.length - 1]];
   // Each person has a source of their own, so a change of account makes another request too.
@@ -33,7 +34,7 @@ function useWeekRows(days: readonly string[], source: TasksSource | undefined): 
     () => (source && fromDate ? () => source({ fromDate, toDate }) : null),
     [source, fromDate, toDate],
   );
-  return useRequest(read, () => read?.(), { onFocus: true, refreshKey: useToday() });
+  return useRequest(read, () => read?.(), { refreshKey: useToday(), onFocus: true, onPush: onDoneChanged });
 }
 
 /** "Mon 9:05 AM" */

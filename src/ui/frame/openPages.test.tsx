@@ -47,6 +47,8 @@ const PAGES: Record<string, Page> = {
 
 interface Happening {
   from?: string;
+  /** The one route that can show it; every page is looked at if absent. */
+  on?: string;
   happens: (background: Background) => Promise<unknown>;
 }
 
@@ -61,6 +63,25 @@ const EVENTS: Record<string, Happening> = {
       vi.setSystemTime(new Date(2030, 0, 3, 8));
       fireEvent(document, new Event('visibilitychange'));
       fireEvent.focus(window);
+      await pass(1000);
+    },
+  },
+  "yesterday's finished work is listed": {
+    on: '/calendar',
+    async happens({ answer, push }) {
+      const day = { entries: [{ thread_label: 'Plan', title: 'Sent the plan', evidence: [] }], pending: [] };
+      answer({ 'done:getDayEntries': day, 'done:getRangeEntries': day });
+      await push('done:changed');
+    },
+  },
+  'a task is renamed elsewhere': {
+    on: '/calendar',
+    async happens({ api, answer, push }) {
+      const snapshot = await api.stats.getSnapshot();
+      const [last, ...earlier] = snapshot.taskEvents ?? [];
+      const row = { ...last, title: 'Northwind' };
+      answer({ 'stats:getSnapshot': { ...snapshot, taskEvents: [row, ...earlier] } });
+      await push('stats:event', { kind: 'task_inserted', row });
       await pass(1000);
     },
   },
@@ -113,11 +134,14 @@ function shown(node: Node = document.body, margin = ''): string {
   return `${margin}${[node.localName, ...attributes, ...value].join(' ')}\n${inner.join('')}`;
 }
 
-const cases = Object.keys(EVENTS).flatMap((event) => Object.keys(PAGES).map((page) => ({ event, page })));
+const cases = Object.entries(EVENTS).flatMap(([event, { on }]) =>
+  Object.entries(PAGES).flatMap(([page, { route }]) => (on && on !== route ? [] : { event, page })),
+);
 
 it.each(cases)('after $event, shows $page as if it were opened anew', async ({ event, page }) => {
   vi.stubEnv('TZ', 'Europe/Berlin');
-  const { from = '15:24:00', happens } = EVENTS[event];
+  // Work that goes on would grow meanwhile, and in the morning nothing has begun.
+  const { from = '08:00:00', happens } = EVENTS[event];
   vi.useFakeTimers({ now: new Date(`${TODAY}T${from}`) });
   const background = withStandIn(
     {

@@ -7,7 +7,7 @@ import { useRequest } from '../useRequest.ts';
 import type { TaskRow } from './taskRow.ts';
 
 /** Tells when a row may have been renamed, added or deleted; those of today change all the time. */
-const onFinalRows = (refresh: () => void) =>
+export const onFinalRows = (refresh: () => void) =>
   desktopApi()?.stats.onEvent(({ kind }) => {
     if (kind === 'task_inserted' || kind === 'task_removed' || kind === 'cleared') refresh();
   });
