@@ -39,8 +39,9 @@ export class DayPass {
   async run(userId: string, inputs: DayInputs): Promise<boolean> {
     const { store, currentUserId, sendable, logger } = this.#deps;
     const { version } = sendable;
-    // While a call is out, the person may sign out, or exclude or switch off what the next text tells.
-    const mayAsk = () => currentUserId() === userId && sendable.version === version;
+    // While a call is out, the person may sign out, quit, or exclude or switch off what the next text tells.
+    const mayAsk = () =>
+      currentUserId() === userId && sendable.version === version && store.withHandle(() => true).success;
     const dayOfUser = { userId, day: inputs.day };
     const listed = store.withHandle(
       (db) => [answeredThreads(db, dayOfUser), toldPushes(db, dayOfUser)] as const,

@@ -213,6 +213,17 @@ it('sends no line that was excluded or switched off since it was typed, not even
   expect([later.asked, later.isReady()]).toEqual([[], true]);
 });
 
+it('asks nothing more once the program ends, as no answer could be stored', async () => {
+  const desk = await aDesk([aLine('first', '08'), aLine('second', '10'), aLine('third', '12')]);
+  desk.answer = (input) => {
+    if (desk.asked.length === 2) desk.taskEventStore.close();
+    return citing(wordsOf(input), 'L1');
+  };
+  await desk.newRunner().run('ada');
+  expect([desk.asked.map(wordsOf), desk.retries]).toEqual([['first', 'second'], 0]);
+  expect(desk.logged).not.toContainEqual(expect.objectContaining({ evt: 'done_runner_error' }));
+});
+
 it('lists what got done under the name that the person gave the task while the backend was asked', async () => {
   const desk = await aDesk([aLine('plan', '09', 'Slack', { session_id: 'launch' })]);
   const row = aRow('Slack', '09:00', 30, { session_id: 'launch' });

@@ -81,6 +81,8 @@ export class DoneRunner {
     for (const userId of this.#waiting) {
       this.#waiting.delete(userId);
       await this.#pass(userId).catch((error) => {
+        // The program ends, and its next start goes on from here.
+        if (messageOf(error) === 'sqlite_closed') return;
         this.#deps.logger.log({ evt: 'done_runner_error', error: messageOf(error) });
         this.#deps.retryLater();
       });
