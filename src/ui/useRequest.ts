@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { desktopApi } from './desktopApi.ts';
+import { onNewLook } from './onNewLook.ts';
 
 export interface Request<Answer> {
   /** Absent until the subject was read, and after a read that failed. */
@@ -16,7 +17,7 @@ export interface Request<Answer> {
 interface RequestOptions {
   /** Another value reads the same subject again. */
   refreshKey?: unknown;
-  /** Reads again whenever the window gets the focus. */
+  /** Reads again whenever the window gets the focus, and every few minutes while it is seen. */
   onFocus?: boolean;
   /** Subscribes `refresh` to a push, and answers how to unsubscribe. */
   onPush?: (refresh: () => void) => (() => void) | undefined;
@@ -85,11 +86,7 @@ export function useRequest<Answer>(
 
   useEffect(() => latest.current.onPush?.(refresh), [refresh]);
 
-  useEffect(() => {
-    if (!onFocus) return;
-    window.addEventListener('focus', refresh);
-    return () => window.removeEventListener('focus', refresh);
-  }, [onFocus, refresh]);
+  useEffect(() => (onFocus ? onNewLook(refresh) : undefined), [onFocus, refresh]);
 
   const amend = useCallback((change: (answer: Answer) => Answer) => {
     setOutcome((shown) => {

@@ -85,6 +85,15 @@ const EVENTS: Record<string, Happening> = {
       await pass(1000);
     },
   },
+  'a team grows while its page is only looked at': {
+    on: '/team',
+    async happens({ answer }) {
+      // Not at a full minute, or both pages would tell other minutes since the last push.
+      await pass(30_000);
+      answer(teamAnswers('owner', 'full'));
+      await pass(270_000);
+    },
+  },
 };
 
 /** Opens a page as the program does, and waits until it is complete. */

@@ -7,6 +7,7 @@ import type {
   Workspace,
 } from '../../bridge/channels/workItems.ts';
 import { desktopApi } from '../desktopApi.ts';
+import { onNewLook } from '../onNewLook.ts';
 import { INTEGRATION_ERRORS } from '../settings/index.ts';
 import { formatLastSeen } from '../time/index.ts';
 
@@ -55,8 +56,7 @@ function useConnections() {
       await refresh();
     };
     void refresh();
-    window.addEventListener('focus', onReturn);
-    return () => window.removeEventListener('focus', onReturn);
+    return onNewLook(onReturn);
   }, [refresh]);
 
   return { state, refresh };

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { TeamKeyHealth, TeamsState } from '../../bridge/channels/teams.ts';
 import { desktopApi } from '../desktopApi.ts';
+import { onNewLook } from '../onNewLook.ts';
 
 type TeamRole = 'owner' | 'manager' | 'member';
 
@@ -119,13 +120,11 @@ export function useTeamOwner(userId?: string) {
   useEffect(() => {
     lastRefreshMs.current = Date.now();
     void refresh();
-    const onFocus = () => {
+    return onNewLook(() => {
       if (Date.now() - lastRefreshMs.current < FOCUS_REFRESH_MS) return;
       lastRefreshMs.current = Date.now();
       void refresh();
-    };
-    window.addEventListener('focus', onFocus);
-    return () => window.removeEventListener('focus', onFocus);
+    });
   }, [refresh]);
 
   const current = known.userId === userId ? known : UNKNOWN;

@@ -1,10 +1,11 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
+import { onNewLook } from '../onNewLook.ts';
 import { useTeamOwnerState } from '../state/index.ts';
 import { lastSevenDaysRange, readLastSevenDays, useKeptRequest } from '../teams/index.ts';
 import { useToday } from '../timeline/index.ts';
 
-/** The team's last seven days as this computer holds them, read again whenever the window gets the focus. */
+/** The team's last seven days as this computer holds them. */
 export function useTeamWeek(teamId: string | undefined) {
   const refreshTeams = useTeamOwnerState().refresh;
   const today = useToday();
@@ -18,10 +19,7 @@ export function useTeamWeek(teamId: string | undefined) {
   });
 
   const readAgain = useCallback(() => setRevision((count) => count + 1), []);
-  useEffect(() => {
-    window.addEventListener('focus', readAgain);
-    return () => window.removeEventListener('focus', readAgain);
-  }, [readAgain]);
+  useEffect(() => onNewLook(readAgain), [readAgain]);
 
   /** Fetches the newest days from the relay, then reads the store again. Never fails. */
   const refresh = async () => {

@@ -60,7 +60,7 @@ export function TeamPeopleList({ teamId, people, owner }: TeamPeopleListProps) {
           <MemberRow
             key={person.user_id}
             person={person}
-            days={activity?.size ? (activity.get(person.user_id) ?? NO_ACTIVITY) : undefined}
+            days={activity.size ? (activity.get(person.user_id) ?? NO_ACTIVITY) : undefined}
             owner={owner}
           />
         ))}
