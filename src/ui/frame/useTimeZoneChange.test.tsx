@@ -1,8 +1,10 @@
 import { renderHook } from '@testing-library/react';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { useTimeZoneChange } from './useTimeZoneChange.ts';
 
-it('draws the window anew in another time zone, as soon as the settings know of it', () => {
+it('draws the window anew in another time zone, once the settings know of it and nothing is half typed', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const reload = vi.spyOn(location, 'reload').mockImplementation(() => undefined);
   const zone = vi.spyOn(Intl.DateTimeFormat.prototype, 'resolvedOptions');
   const liveIn = (timeZone: string) =>
@@ -12,7 +14,14 @@ it('draws the window anew in another time zone, as soon as the settings know of 
   rerender('Europe/Berlin');
   expect(reload).not.toHaveBeenCalled();
   liveIn('Asia/Tokyo');
+  const field = document.body.appendChild(document.createElement('textarea'));
+  field.value = 'It broke when';
+  field.focus();
   rerender('Asia/Tokyo');
+  expect(reload).not.toHaveBeenCalled();
+  field.blur();
+  vi.advanceTimersByTime(60_000);
   expect(reload).toHaveBeenCalledOnce();
   unmount();
+  field.remove();
 });

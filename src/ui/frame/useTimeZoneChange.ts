@@ -1,6 +1,12 @@
 import { useEffect, useState } from 'react';
 import { everyMinute } from '../useMinuteClock.ts';
 
+/** What is half typed would be lost, so the window waits until the person has left the field. */
+function isTyping(): boolean {
+  const field = document.activeElement;
+  return Boolean(field?.matches('input, textarea') && (field as HTMLInputElement).value);
+}
+
 const computersZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 /**
@@ -13,7 +19,7 @@ export function useTimeZoneChange(savedZone: string | undefined): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
     const look = () => {
-      if (computersZone() !== drawnIn) location.reload();
+      if (computersZone() !== drawnIn && !isTyping()) location.reload();
     };
     look();
     return everyMinute(look);
