@@ -8,6 +8,7 @@ import { replaceFileSync } from '../src/utils/atomicFile.ts';
 import { BRIDGE_SCRIPT, writeBridgeLauncher } from './tools/bridgeLauncher.ts';
 import { isBuilt, isEarlierBuildKept, noteBuild } from './tools/builtProgram.mjs';
 import { DOORS_ONLY_PASS_ON } from './tools/doors.ts';
+import { endWhereRefused } from './tools/endWhereRefused.ts';
 import { publishBuild } from './tools/publishBuild.ts';
 import { takeTurn } from './tools/takeTurn.mjs';
 
@@ -111,6 +112,12 @@ export async function buildMcp(): Promise<void> {
   });
 }
 
+/** For `catch`: a full disk, or a folder of somebody else's, is no fault of the program. */
+export const endWhereUnbuildable = endWhereRefused(
+  `Workmosaic can't be built in ${root}`,
+  'Mend that, or copy the project elsewhere and start it there.',
+);
+
 /** Builds all that `npm start` runs, beside the files of a program that may be running from the build before. */
 async function buildProgram(): Promise<void> {
   const folders = ['dist', 'dist-control', 'dist-main'].map((name) => join(root, name));
@@ -133,7 +140,7 @@ if (import.meta.filename === process.argv[1]) {
     // Another start may have built it meanwhile.
     if (!process.argv.includes('--if-changed') || !isBuilt()) {
       const startedMs = Date.now();
-      await buildProgram();
+      await buildProgram().catch(endWhereUnbuildable);
       noteBuild(startedMs);
     }
   } finally {

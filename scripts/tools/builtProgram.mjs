@@ -31,8 +31,9 @@ function newestChangeMs(path) {
 
 /** Whether no source has changed since the build began. */
 export function isBuilt() {
-  const built = statSync(stamp, { throwIfNoEntry: false });
-  return built !== undefined && SOURCES.every((source) => newestChangeMs(join(root, source)) < built.mtimeMs);
+  if (!existsSync(stamp)) return false;
+  const builtMs = statSync(stamp).mtimeMs;
+  return SOURCES.every((source) => newestChangeMs(join(root, source)) < builtMs);
 }
 
 /** What changed while the build ran is not in it. @param {number} startedMs */

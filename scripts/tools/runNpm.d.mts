@@ -1,0 +1,1 @@
+export function runNpm(folder: string, ...wanted: string[]): Promise<boolean>;
