@@ -3,7 +3,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { useTimeZoneChange } from './useTimeZoneChange.ts';
 
 it('draws the window anew in another time zone, once the settings know of it and nothing is half typed', () => {
-  vi.useFakeTimers();
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
   const reload = vi.spyOn(location, 'reload').mockImplementation(() => undefined);
   const zone = vi.spyOn(Intl.DateTimeFormat.prototype, 'resolvedOptions');
