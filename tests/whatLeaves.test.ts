@@ -280,6 +280,28 @@ it('reads no prompt from a time in which coding assistants were left out', async
   expect([sent.includes(SECRET), sent.includes('tarragon')]).toEqual([false, true]);
 });
 
+it('keeps what an agent was asked in an excluded editor while the program was off, also where it goes on in a terminal', async () => {
+  const settings = { ...EVERY_SWITCH, tracking_excluded_apps: ['Code'] };
+  const { player, requests, live } = await aWatchedPerson({ platform: 'darwin', settings });
+  const ask = (text: string) => player.happen({ prompt: { agent: 'claude-code', conversation: text, text } });
+  await player.happen({ input: true, focus: { app: 'Terminal', title: 'zsh' } });
+  await live(1);
+  await ask('Write about tarragon');
+  await live(10);
+  await player.quit();
+  await player.happen({ focus: { app: 'Code', title: 'a.swift' } });
+  await live(5);
+  await ask(`Write about ${SECRET}`);
+  await live(1);
+  await player.happen({ focus: { app: 'Terminal', title: 'zsh' } });
+  await player.begin();
+  await live(10);
+  await player.happen({ focus: { app: 'Xcode', title: 'a.swift' } });
+  await live(30);
+  const sent = JSON.stringify(requests);
+  expect([sent.includes(SECRET), sent.includes('tarragon')]).toEqual([false, true]);
+});
+
 it.each([
   ['other work', 'Figma', ['Landing']],
   ['nothing else', 'Diary', []],

@@ -48,6 +48,7 @@ function busyHome() {
     isTracked: () => true,
     turnBegan: () => 0,
     wasTracked: () => true,
+    wasExcluded: () => false,
   });
   const tickMs = (app: string, openedAt: number, nowMs: number) => {
     const times = { first_opened_at: openedAt, last_active_at: nowMs };

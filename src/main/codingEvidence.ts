@@ -6,6 +6,7 @@ import {
   type DriftProbeOptions,
   defaultContext,
   type HubTools,
+  isCodingPlace,
   WslTranscripts,
 } from '../taskInference/index.ts';
 import { callEdgeFunction } from '../utils/callEdgeFunction.ts';
@@ -30,6 +31,10 @@ export function buildCodingEvidence(
     isTracked,
     turnBegan: () => built.accountTurns.currentSince(),
     wasTracked: (fromMs, toMs) => built.accountTurns.wasTracked(fromMs, toMs),
+    wasExcluded(fromMs, toMs) {
+      const [{ untracked } = { untracked: [] }] = built.accountTurns.turnsForPages(isCodingPlace);
+      return untracked.some(({ from, to }) => from <= toMs && fromMs < to);
+    },
     timers: clock,
     wsl: new WslTranscripts(app.os, tools),
   });

@@ -9,6 +9,8 @@ export interface EvidenceItem {
   surface_type?: 'web' | 'app';
   surface_identity?: string;
   url?: string | null;
+  /** Of a prompt to a coding agent, as its visit tells it. */
+  asked_in?: string[];
   [field: string]: unknown;
 }
 

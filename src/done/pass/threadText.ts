@@ -97,7 +97,7 @@ function isPrompt(item: PlacedItem): boolean {
 }
 
 export function evidenceOf(item: PlacedItem, clock: DayClock): EvidenceItem {
-  const { surface_type, surface_identity, app } = item.span;
+  const { surface_type, surface_identity, app, asked_in } = item.span;
   return {
     ...timeOn(clock, item.t),
     kind: item.type,
@@ -106,6 +106,7 @@ export function evidenceOf(item: PlacedItem, clock: DayClock): EvidenceItem {
     surface_identity,
     surface_title: titleOf(item.span, STORED_TITLE_CLIP),
     app,
+    ...(item.type === 'line' && item.isPrompt && asked_in && { asked_in }),
   };
 }
 

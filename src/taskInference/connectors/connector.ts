@@ -29,6 +29,8 @@ export interface PromptEvent {
   ts: number | null;
   /** How long after `ts` it may have been sent, where the agent notes only the minute. */
   within_ms?: number;
+  /** It was typed while the agent was at work, which took it up only at `ts`. */
+  isQueued?: boolean;
   cwd: string | null;
   gitBranch: string | null;
   sessionId: string;
