@@ -7,7 +7,7 @@ const LIVE_POLL_MS = 20_000;
 
 /**
  * What the person is on, which grows while the window is looked at. It keeps its identity while it says the same, so
- * that what is drawn from it isn't built anew. A change of account reads it at once.
+ * that what is drawn from it isn't built anew. A change of account and a pause's begin or end read it at once.
  */
 export function useLiveTask(): CurrentWork {
   const [work, setWork] = useState(NO_WORK);
@@ -31,6 +31,7 @@ export function useLiveTask(): CurrentWork {
     readWhenVisible();
     const poll = setInterval(readWhenVisible, LIVE_POLL_MS);
     document.addEventListener('visibilitychange', readWhenVisible);
+    const removeOfPause = desktopApi()?.tracking.onStateChanged(readWhenVisible);
     const removeListener = desktopApi()?.auth.onAuthStateChange((session) => {
       // A refreshed token is told like this too, and mustn't make the block blink.
       setWork((shown) => (personOf(shown) === session?.user?.id ? shown : NO_WORK));
@@ -41,6 +42,7 @@ export function useLiveTask(): CurrentWork {
       clearInterval(poll);
       document.removeEventListener('visibilitychange', readWhenVisible);
       removeListener?.();
+      removeOfPause?.();
     };
   }, []);
   return work;
