@@ -11,6 +11,7 @@ import {
   withReason,
 } from '../teams/index.ts';
 import { formatDateKeyShort, formatTimeInZone } from '../time/index.ts';
+import { useToday } from '../timeline/index.ts';
 import { useRequest } from '../useRequest.ts';
 import { Disclosure } from './cards.tsx';
 
@@ -21,12 +22,13 @@ export function SharePreviewDialog({ teamId, onClose }: { teamId: string; onClos
   const [localDate, setLocalDate] = useState<string>();
   const [showsData, setShowsData] = useState(false);
   const dates = useRef<SharePreview['dates']>(undefined);
-  const { answer, loading } = useRequest(localDate ?? 'today', async () => {
+  const read = async () => {
     const reply = await desktopApi()?.teams.getPreview({ teamId, localDate });
     if (!dates.current) captureTeamsAction('preview_opened', reply?.success === true);
     if (reply?.success) dates.current = reply.dates.toReversed();
     return reply;
-  });
+  };
+  const { answer, loading } = useRequest(localDate ?? 'today', read, { refreshKey: useToday() });
   const preview = answer?.success ? answer : undefined;
 
   return (
