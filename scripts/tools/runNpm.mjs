@@ -1,14 +1,17 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 const INTERRUPTS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
 const QUIET = ['--no-audit', '--no-fund', '--loglevel=error'];
 
-/** The program that `npm run` names. Without it, Windows has it beside Node, and a shell would outlive an interrupt. */
+/** Windows has it beside Node. There a shell would find it as well, but outlive an interrupt. */
 function findNpm() {
   const besideNode = join(dirname(process.execPath), 'node_modules', 'npm', 'bin', 'npm-cli.js');
-  return process.env.npm_execpath ?? (existsSync(besideNode) ? besideNode : undefined);
+  // The one that runs this script. Yarn and pnpm name themselves there, and have other commands.
+  const running = process.env.npm_execpath;
+  if (running && basename(running).startsWith('npm')) return running;
+  return existsSync(besideNode) ? besideNode : undefined;
 }
 
 /**
