@@ -1,4 +1,13 @@
-import { appendFileSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  truncateSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -248,6 +257,31 @@ it('asks again for a name that was lost with its files', async () => {
     ['Notes', 360],
     ['Mail', 120],
   ]);
+});
+
+it('keeps a task whole where a power failure took the end of its attributions, also after a night', async () => {
+  await desk.start();
+  for (const [app, minutes] of [
+    ['Notes', 6],
+    ['Mail', 10],
+    ['Notes', 4],
+    ['Mail', 10],
+    ['Xcode', 1],
+  ] as const) {
+    desk.focus(app);
+    await desk.work(minutes);
+  }
+  const day = { userId: 'ada', fromDate: desk.today(), toDate: desk.today() };
+  const sessions = () =>
+    desk.store.selectLocalDateRange(day).data.map(({ title, session_id }) => [title, session_id]);
+  const before = sessions();
+  const attributions = join(desk.folder, 'logs', 'task-attributions.jsonl');
+  truncateSync(attributions, readFileSync(attributions, 'utf8').indexOf('\n') + 1);
+  desk.clock.set(desk.clock.now() + 12 * ONE_HOUR_MS);
+  await desk.kill();
+  desk.focus('Calendar');
+  await desk.work(30);
+  expect(sessions().slice(0, before.length)).toEqual(before);
 });
 
 it('tells the last days again when the timeline had to begin anew', async () => {

@@ -1,9 +1,11 @@
 import {
   activeSecondsOf,
   holdsVisit,
+  isPoolTitle,
   ONE_DAY_MS,
   rowEndMs,
   rowExtent,
+  surfaceKey,
   TASK_INFERENCE_CONFIG,
 } from '@workmosaic/shared';
 import type { ReadResult } from '../../storage/index.ts';
@@ -16,7 +18,7 @@ import { forgetPerson } from './forget.ts';
 import { maybeIdleGapWipe, noteActivityForGap } from './idleGap.ts';
 import { noteSetClock } from './openSpan.ts';
 import type { LedgerSpan } from './span.ts';
-import { partAfterWatermark } from './tail.ts';
+import { appendAttributions, partAfterWatermark } from './tail.ts';
 import { TAIL_HYDRATION_BOUND_MS } from './watermark.ts';
 
 const { TIMELINE_IDLE_BREAK_SEC } = TASK_INFERENCE_CONFIG;
@@ -155,6 +157,8 @@ function rebuildTailFromLedger(
   const count = { added: 0, skipped: 0, orphans: 0, beyond_bound: 0 };
 
   const spans = spanStore.readAll(sinceMs);
+  const lostSession = lostSessions(recentRows, spans, sessions);
+  const found: { span_id: string; session_id: string }[] = [];
   for (const span of spans) {
     if (span.user_id !== userId || !isWhole(span)) continue;
     // A span of the future comes from a clock that was wrong once. It would pass for the newest work until that day.
@@ -170,7 +174,8 @@ function rebuildTailFromLedger(
     const startedAt = new Date(part.first_opened_at).toISOString();
     if (span.local_date && !engine.storedDays.has(startedAt))
       engine.storedDays.set(startedAt, span.local_date);
-    const session_id = sessions.get(span.span_id);
+    const session_id = sessions.get(span.span_id) ?? lostSession(span);
+    if (session_id && !sessions.has(span.span_id)) found.push({ span_id: span.span_id, session_id });
     const canonical_title = session_id && titles.get(session_id);
     if (session_id && canonical_title) {
       const kind = kinds?.get(session_id);
@@ -183,6 +188,7 @@ function rebuildTailFromLedger(
     if (session_id) count.skipped++;
     else count.orphans++;
   }
+  appendAttributions(engine, found);
   // Only others have used the computer for days: the person was away for at least as long.
   if (spans.length > 0 && engine.surfaceTaskMap.size > 0) engine.ledgerLastActivityAt ??= sinceMs;
   engine.tailProvenEmptyByHydration = count.added === 0;
@@ -210,6 +216,38 @@ function finalRowsAhead(
     const row = ahead.find((row) => row.unfilledSec >= 1 && holdsVisit(row, visit));
     if (row) row.unfilledSec -= visit.active_seconds;
     return row !== undefined;
+  };
+}
+
+/**
+ * A power failure can take the end of the attributions and leave the rows that were written after them. Answers the session
+ * of the row whose time a visit fills: what has no name yet may lie between two visits of a row, too. Named anew after a
+ * night, the visit would begin another task.
+ */
+function lostSessions(
+  rows: readonly TimelineRow[],
+  visits: readonly LedgerSpan[],
+  sessions: ReadonlyMap<string, string>,
+): (visit: LedgerSpan) => string | undefined {
+  const open = rows
+    .filter(({ settled, title }) => settled === 0 && !isPoolTitle(title))
+    .map((row) => ({ row, ...rowExtent(row), unfilledSec: activeSecondsOf(row) }));
+  const rowOf = (visit: LedgerSpan) =>
+    open.find(
+      (each) =>
+        visit.user_id === each.row.user_id &&
+        holdsVisit(each, visit) &&
+        each.row.surfaces?.includes(surfaceKey(visit)),
+    );
+  for (const visit of visits) {
+    const row = sessions.has(visit.span_id) && isWhole(visit) && rowOf(visit);
+    if (row) row.unfilledSec -= visit.active_seconds;
+  }
+  return (visit) => {
+    const found = rowOf(visit);
+    if (!found || found.unfilledSec < visit.active_seconds - 1) return undefined;
+    found.unfilledSec -= visit.active_seconds;
+    return found.row.session_id ?? undefined;
   };
 }
 
