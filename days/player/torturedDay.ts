@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, statSync, truncateSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, statSync, truncateSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -344,10 +344,22 @@ function growingFiles(folder: string): string[] {
   );
 }
 
+/**
+ * SQLite has its log on the disk before it folds that into the main file: so much of it no power failure takes. Without an
+ * index, the log was being closed, and all of it is folded.
+ */
+function foldedBytes(log: string, content: Buffer): number {
+  const index = log.replace(/wal$/, 'shm');
+  if (!existsSync(index)) return content.length;
+  const [headerBytes, frameBytes] = [32, 24 + content.readUInt32BE(8)];
+  return Math.min(content.length, headerBytes + readFileSync(index).readUInt32LE(96) * frameBytes);
+}
+
 /** Cuts some bytes off a file, and answers the visits and typed lines that are gone with them. */
 function cutOff(path: string): Gap[] {
   const content = readFileSync(path);
-  const left = Math.max(0, content.length - Math.ceil(upTo(2000)));
+  const safe = path.endsWith('-wal') ? foldedBytes(path, content) : 0;
+  const left = Math.max(safe, content.length - Math.ceil(upTo(2000)));
   truncateSync(path, left);
   if (!/(spans|deltas)\.jsonl$/.test(path)) return [];
   const cut = content.toString('utf8', content.subarray(0, left).lastIndexOf('\n') + 1);
