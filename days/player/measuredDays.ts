@@ -52,7 +52,8 @@ function watchTurns(): void {
   const nowMs = performance.now();
   longestHoldMs = Math.max(longestHoldMs, nowMs - lastTurnMs);
   lastTurnMs = nowMs;
-  setImmediate(watchTurns);
+  // No immediate: the day's clock waits until nobody asks for one more turn.
+  setTimeout(watchTurns);
 }
 
 async function measure(events: readonly DayEvent[]): Promise<MeasuredDay> {

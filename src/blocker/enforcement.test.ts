@@ -1,8 +1,8 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Settings } from '@workmosaic/shared';
 import { expect, it, vi } from 'vitest';
 import type { Verdict } from '../bridge/channels/blocking.ts';
 import { testManager } from '../settings/testing/testManager.ts';
+import { untilIdle } from '../utils/testing/untilIdle.ts';
 import { createEnforcement } from './enforcement.ts';
 
 interface Case {
@@ -71,6 +71,6 @@ it.each<Case>([
     createBlockerWindow: () => happened.push('cover'),
   });
   enforce({ label: 'distract', confidence: 1, reason: '', appName: 'Chess', timestamp: 0, ...verdict });
-  await nextTurn();
+  await untilIdle();
   expect(happened.join(' ')).toBe(effects);
 });

@@ -5,6 +5,7 @@ import { type RunningManagerOptions, runningManager } from '../settings/testing/
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
+import { untilIdle } from '../utils/testing/untilIdle.ts';
 import { registerCommandHandlers } from './commandHandlers.ts';
 import type { Command } from './commands.ts';
 
@@ -29,13 +30,11 @@ async function aRouter(settings: Partial<Settings> = {}, options: RunningManager
   const send = async (command: unknown, context = {}) => {
     reached.length = 0;
     const answer = await router.dispatch(command as Command, context);
-    await settled();
+    await untilIdle();
     return { answer, reached: reached.map((entry) => entry) };
   };
   return { ...running, router, send };
 }
-
-const settled = () => new Promise((resolve) => setImmediate(resolve));
 
 describe('a settings change', () => {
   it('reaches memory, window, every other extension and the backend, once each', async () => {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
+import { untilIdle } from '../utils/testing/untilIdle.ts';
 import type { WindowData } from './activeWindow.ts';
 import { createWindowTitleReader } from './windowTitles.ts';
 
@@ -37,7 +38,7 @@ it('answers the last title on macOS and reads the next one behind it', async () 
   const titleOf = reader('darwin')!;
   /** What is answered now, once the reads before it are done. */
   const ask = async (appName: string, afterSec = 0) => {
-    await new Promise(setImmediate);
+    await untilIdle();
     now += afterSec * 1000;
     return titleOf(appName, 7);
   };

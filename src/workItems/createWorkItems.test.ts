@@ -2,6 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import { waitForBackend } from '../utils/fetchBackend.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
+import { untilIdle } from '../utils/testing/untilIdle.ts';
 import { createWorkItems } from './createWorkItems.ts';
 import { aFolder, aGate, NOW } from './testing/fixtures.ts';
 
@@ -25,7 +26,7 @@ it('syncs once the backend that plays the vendors is open', async () => {
   workItems.store.updateConnection('ada', 'github', { needs_reconnect: false, connected_at: NOW });
 
   workItems.start();
-  await new Promise(setImmediate);
+  await untilIdle();
   expect(log).not.toHaveBeenCalled();
   backend.open();
   await vi.waitFor(() => expect(log).toHaveBeenCalledWith('needs_reconnect'));

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import type { AccountSession } from '../../bridge/channels/auth.ts';
+import { untilIdle } from '../../utils/testing/untilIdle.ts';
 import type { ServiceSlots } from '../services.ts';
 import { startOnFake } from '../testing/startOnFake.ts';
 
@@ -73,7 +74,7 @@ it('gives the extensions a session once for each signed-in period, after the set
     authManager!.session = news[0];
     authManager!.notifyAuthCallbacks(...news);
     await vi.waitFor(() => expect(window.pushes.at(-1)).toEqual(['auth:stateChange', news[0]]), patience);
-    await new Promise((resolve) => setImmediate(resolve));
+    await untilIdle();
     return order.splice(0);
   };
   expect([

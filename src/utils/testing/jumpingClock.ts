@@ -1,7 +1,7 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Worker } from 'node:worker_threads';
 import type { Stop } from '../../platform/platform.ts';
 import type { Clock } from '../timers.ts';
+import { untilIdle } from './untilIdle.ts';
 
 interface Timer {
   dueMs: number;
@@ -68,10 +68,8 @@ export class JumpingClock implements Clock {
     this.#timers.clear();
   }
 
-  async #workDone(): Promise<void> {
-    do await nextTurn();
-    while (this.#isBusy() || this.#hasWorkingThreads() || isWorkingOnFiles());
-    await nextTurn();
+  #workDone(): Promise<void> {
+    return untilIdle(() => this.#isBusy() || this.#hasWorkingThreads());
   }
 
   #hasWorkingThreads(): boolean {
@@ -91,8 +89,4 @@ export class JumpingClock implements Clock {
     for (const timer of this.#timers) if (!next || timer.dueMs < next.dueMs) next = timer;
     return next;
   }
-}
-
-function isWorkingOnFiles(): boolean {
-  return process.getActiveResourcesInfo().some((resource) => /^(FSReq|CloseReq)/.test(resource));
 }
