@@ -19,6 +19,8 @@ function OrganizationNameForm() {
     setStatus('saving');
     const isStored = await updateSettings({ organization_name: cutText(text.trim(), ORGANIZATION_NAME_MAX) });
     captureTeamsAction('organization_name_saved', isStored);
+    // From now on the field shows what is stored, also when another computer changes it.
+    if (isStored) setTyped(undefined);
     setStatus(isStored ? 'idle' : 'failed');
   };
 

@@ -47,8 +47,21 @@ export function TeamHeaderCard({ name, mark, subtitle, people, children }: TeamH
   );
 }
 
-/** Keeps the typed text while the teams are read again. */
-export function TeamContextCard(props: { teamId: string; context: string | null; onSaved: () => unknown }) {
+interface TeamContextProps {
+  teamId: string;
+  context: string | null;
+  onSaved: () => unknown;
+}
+
+/** What is typed stays while the teams are read again. Before that, the field follows what another computer writes. */
+export function TeamContextCard(props: TeamContextProps) {
+  const [context, setContext] = useState(props.context);
+  const [isTyped, setTyped] = useState(false);
+  if (!isTyped && context !== props.context) setContext(props.context);
+  return <ContextField key={context} {...props} onType={() => setTyped(true)} />;
+}
+
+function ContextField({ onType, ...props }: TeamContextProps & { onType: () => void }) {
   const [text, setText] = useState(props.context ?? '');
   const save = async (context: string) => {
     const answer = await desktopApi()?.teams.setContext(props.teamId, context);
@@ -71,7 +84,10 @@ export function TeamContextCard(props: { teamId: string; context: string | null;
             placeholder="We are a bookkeeping firm. Clients: Northwind (uses Xero), Harbor Dental (uses QuickBooks)."
             value={text}
             error={status === 'error' ? "Couldn't save. Keep a copy of your text." : null}
-            onChange={(event) => setText(event.target.value)}
+            onChange={(event) => {
+              setText(event.target.value);
+              onType();
+            }}
             className="mb-1"
           />
         </Row>

@@ -54,6 +54,30 @@ it('keeps the open team through a failed read, and leaves it when it is gone', a
   await screen.findByText('Create a team');
 });
 
+it('keeps what is half typed through a failed read, and follows what other computers write where nothing is', async () => {
+  const { backend, returnToWindow, push } = await aTab('owner');
+  const good = backend.state;
+  const typedIn = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value;
+  fill('Organization name', 'Loo');
+  backend.state = { success: false };
+  await returnToWindow();
+  backend.state = { ...good, owned: [{ ...good.owned![0], context: 'We weave.' }] };
+  await returnToWindow();
+  expect(typedIn('Organization name')).toBe('Loo');
+  await press('Save');
+  await push('settings-changed', { organization_name: 'Loom' });
+  expect(typedIn('Organization name')).toBe('Loom');
+
+  await press(/Platform/);
+  backend.state = good;
+  await returnToWindow();
+  expect(typedIn('Team context')).toBe(good.owned![0].context);
+  fill('Team context', 'We we');
+  backend.state = { ...good, owned: [{ ...good.owned![0], context: 'We weave.' }] };
+  await returnToWindow();
+  expect(typedIn('Team context')).toBe('We we');
+});
+
 it('deletes only for the exact name, and tells of files that were left once the team is gone', async () => {
   const told = vi.spyOn(toast, 'error');
   const { backend } = await aTab('owner', {
