@@ -20,10 +20,10 @@ const loadMemberView = () => import('./MemberView.tsx');
 
 /** The page of a team's readers. Until the backend has answered, a key on this computer is reason enough to show it. */
 export function TeamPage({ routeTeamId }: { routeTeamId?: string }) {
-  const { probed, showNav, teamGone, serverOwner, teams, refresh } = useTeamOwnerState();
+  const { probed, isAnswered, showNav, teamGone, serverOwner, teams, refresh } = useTeamOwnerState();
   const { state } = useLocation();
   const entry = routeTeamId ? teams.find(({ team_id }) => team_id === routeTeamId) : teams[0];
-  if (!probed) return null;
+  if (!probed || (!showNav && !isAnswered)) return null;
   if (teamGone) return <DeletedTeamPage onDone={refresh} />;
   if (!showNav || (serverOwner && !entry)) return <Navigate to="/" replace />;
   if (!routeTeamId && teams.length > 1)

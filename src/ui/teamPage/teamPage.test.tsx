@@ -59,6 +59,17 @@ it.each<[string, TeamStanding, Parameters<typeof aPage>[1], RegExp]>([
     { answers: { 'teams:getState': { success: false } } },
     /^Team.*Grace Hopper/,
   ],
+  [
+    'an owner without a key here, whose servers are slow',
+    'owner',
+    {
+      answers: {
+        'teams:isLocalOwner': { success: true, isOwner: false },
+        'teams:getState': () => new Promise(() => {}),
+      },
+    },
+    /^at \/team\.$/,
+  ],
   ['a key that was left behind', 'lost', {}, /This team was deleted/],
   ['an empty team', 'owner', { state: 'empty' }, /No members yet/],
   ['a store that fails', 'owner', { state: 'broken' }, /Can't read the team data[^0]*$/],
