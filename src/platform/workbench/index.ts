@@ -90,7 +90,11 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
   if (!chromium) throw new Error('No Chromium was found. Install one, or name its program in CHROME_PATH.');
 
   const lock = new InstanceLock(dataFolder);
-  const isFirst = takeDataFolder(dataFolder, lock);
+  /** Whether this process is the folder's first. */
+  const isFirst = inDataFolder(dataFolder, () => {
+    mkdirSync(profileFolder(dataFolder), { recursive: true });
+    return lock.hold();
+  });
   const screen = createScreen(dataFolder, options.screen);
   const windows: WorkbenchWindow[] = [];
 
@@ -101,7 +105,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     isFirst ? lastPort : 0,
     `(()=>{${options.bridgeScript};workmosaicBridge.install(${JSON.stringify({ platform: os, pageValues: options.pageValues })})})()`,
   );
-  if (isFirst) writeControlPlace(dataFolder, { port, key });
+  if (isFirst) inDataFolder(dataFolder, () => writeControlPlace(dataFolder, { port, key }));
   else console.log(`Workmosaic runs already: ${controlAddress(lastPort, key)}`);
 
   const browser = new Browser({
@@ -243,11 +247,9 @@ const noUpdates: UpdateClient = {
   quitAndInstall: () => undefined,
 };
 
-/** Whether this process is the folder's first. */
-function takeDataFolder(folder: string, lock: InstanceLock): boolean {
+function inDataFolder<Result>(folder: string, use: () => Result): Result {
   try {
-    mkdirSync(profileFolder(folder), { recursive: true });
-    return lock.hold();
+    return use();
   } catch (error) {
     throw new Error(
       `The program keeps its data in ${folder}, and that folder cannot be used: ${messageOf(error)}.
