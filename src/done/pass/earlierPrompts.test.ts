@@ -5,8 +5,18 @@ import { agentPrompts } from './agentPrompts.ts';
 import { earlierPrompts } from './earlierPrompts.ts';
 
 it('takes only the name of another repository for a sign that an agent worked elsewhere', () => {
-  const asked = ['[Shop] there', '[shop-fix] worktree', 'untold', '[site] elsewhere'].map((text, index) => {
-    const fields = { agent_session_key: text, surface_text: text, asked_at: [at(`1${index}:00`)] };
+  const told = [
+    ['[Shop] there'],
+    ['[shop-fix] worktree'],
+    ['untold'],
+    ['[site] elsewhere'],
+    ['clone', '/shop'],
+    ['other-clone', '/notes'],
+    ['other-folder', 'site'],
+  ];
+  const asked = told.map(([text, workplace], index) => {
+    const asked_for = workplace ? [workplace] : undefined;
+    const fields = { agent_session_key: text, surface_text: text, asked_at: [at(`1${index}:00`)], asked_for };
     return aSpan(text.replace(/.* /, ''), 'Terminal', '09:00', '16:00', fields);
   });
   const before = {
@@ -16,5 +26,5 @@ it('takes only the name of another repository for a sign that an agent worked el
     repositories: ['github/acme/shop', 'gitlab.example.com/acme/web/site'],
   };
   const push = { id: 'P1', t: at('09:00', '2026-03-11'), item: { repo: 'acme/shop' } };
-  expect([...earlierPrompts(before, [push]).keys()]).toEqual(['there', 'untold', 'worktree']);
+  expect([...earlierPrompts(before, [push]).keys()]).toEqual(['clone', 'there', 'untold', 'worktree']);
 });

@@ -30,8 +30,8 @@ const nameOf = (repository: string): string =>
  * What was asked in each thread of which a push may have come. First come the threads that were asked in a folder with
  * the name of its repository, and among equals the one that was asked last.
  *
- * A clone, a worktree or a folder inside a repository may have any name, and not every agent tells its folder. So only the
- * name of another repository says that something was asked elsewhere.
+ * A clone, a worktree or a folder inside a repository may have any name, and not every agent tells its folder. So only
+ * another repository, or a folder with the name of one, says that something was asked elsewhere.
  */
 export function earlierPrompts(
   before: DaysBefore | undefined,
@@ -42,8 +42,10 @@ export function earlierPrompts(
   const newestFirst = before?.prompts.toSorted((a, b) => b.t - a.t) ?? [];
   for (const [thread, asked] of groupBy(newestFirst, ({ span }) => before?.threadOf.get(span.span_id))) {
     const folders = asked.map(({ folder }) => folder.toLowerCase());
-    const isAskedIn = ({ item }: Push) => folders.includes(nameOf(String(item.repo)));
-    const possible = pushes.filter((push) => isAskedIn(push) || folders.some((name) => !known.has(name)));
+    const isAskedIn = ({ item }: Push) =>
+      folders.some((folder) => nameOf(folder) === nameOf(String(item.repo)));
+    const isElsewhere = (folder: string) => folder.startsWith('/') || known.has(folder);
+    const possible = pushes.filter((push) => isAskedIn(push) || !folders.every(isElsewhere));
     if (thread === undefined || possible.length === 0) continue;
     const blocks = before?.blocks.filter(({ session_id }) => session_id === thread) ?? [];
     const lastDay = highestBy(blocks, ({ occurred_at }) => Date.parse(occurred_at))?.local_date;

@@ -102,6 +102,11 @@ export interface JsonlConnector extends ConnectorBase {
    * wrote a hyphen for whatever is no English letter or digit.
    */
   folderOf?(file: string, start: AgentRecord | null): string | null;
+  /**
+   * Where a conversation's first record says that it goes on, as `workplace` tells it. For agents whose prompts don't
+   * say so themselves.
+   */
+  workplaceOf?(start: AgentRecord): string;
   /** For agents whose single lines are longer than the usual back-read. */
   initialBackreadBytes?: number;
   /** A prompt without a time takes that of its file. */

@@ -1,5 +1,5 @@
 import { win32 } from 'node:path';
-import { cutText, oneLine } from '@workmosaic/shared';
+import { cutText, oneLine, textOf, textOr } from '@workmosaic/shared';
 import { scrub, scrubLines } from '../textScrub.ts';
 import { CODING_AGENT_CONFIG, type PromptEvent } from './connector.ts';
 
@@ -87,6 +87,14 @@ function headOf(text: string): string {
 /** The newest prompts, as many as a span keeps, oldest first. */
 export function newestPrompts<Event extends Prompt>(prompts: readonly Event[]): Event[] {
   return prompts.toSorted((a, b) => (a.ts ?? 0) - (b.ts ?? 0)).slice(-PROMPT_RING_SIZE);
+}
+
+/** The repository's name behind a slash, as no folder is called, or else the name of the folder. */
+export function workplace(repository: unknown, folder: unknown): string {
+  const name = textOf(repository)
+    .split(/[/:\\]/)
+    .findLast(Boolean);
+  return name ? `/${name.replace(/\.git$/, '')}` : folderName(textOr(folder, null));
 }
 
 /**
