@@ -397,7 +397,7 @@ export class CommandRouter {
     if (command.pushTail !== false) {
       const rows = tailRows as TaskEventRow[];
       this.#services.statsCache?.replaceTaskTail(userId ?? null, rows);
-      this.#pushStats({ kind: 'tasks_tail_replaced', rows });
+      this.#pushStats({ kind: 'tasks_tail_replaced', rows, workNow: command.workNow });
     }
     return { ok: true, freezeInserted, watermarkAdvanced: result.watermarkAdvanced === true };
   }

@@ -1,4 +1,5 @@
 import type { Settings } from '@workmosaic/shared';
+import type { WorkNow } from '../bridge/channels/timeline.ts';
 import type { NewTaskEventRow } from '../stats/index.ts';
 
 export interface SettingsUpdate {
@@ -32,6 +33,8 @@ export interface TaskTimelineSync {
   watermarkMs?: number | null;
   /** False when nothing changed that a page shows. */
   pushTail?: boolean;
+  /** What has no row yet, for the pages. */
+  workNow?: WorkNow;
 }
 
 export interface TaskInferred {

@@ -54,14 +54,29 @@ function hydrateTailState(engine: Engine, userId: string): void {
   const stored = engine.taskEventStore.setBackWatermark(userId, now);
   engine.isStoreUnread = !stored.success;
   engine.watermarkMs = (stored?.success ? stored.watermarkMs : null) ?? seedWatermark(engine, userId, now);
-  const sinceMs = rebuildableSince(engine, userId, engine.watermarkMs, now);
-  takeOverStoredTail(engine, userId, sinceMs, now);
-  rebuildTailFromLedger(engine, userId, { watermarkMs: engine.watermarkMs, sinceMs, now });
+  rebuildTail(engine, userId, engine.watermarkMs, now);
   if (engine.ledgerLastActivityAt !== null) {
     maybeIdleGapWipe(engine, engine.ledgerLastActivityAt);
     noteActivityForGap(engine, engine.ledgerLastActivityAt);
   }
   engine.tailOwner = { userId, hydratedAt: now };
+}
+
+/** Fills the memory of an engine that only looks: stores and maps stay as they are. */
+export function lookAtTail(engine: Engine): void {
+  const userId = signedInUserId(engine);
+  ensureSurfaceMap(engine, userId);
+  if (userId === null) return;
+  const now = engine.now();
+  engine.watermarkMs = engine.taskEventStore.getWatermark(userId) ?? firstWatermark(engine, userId, now);
+  rebuildTail(engine, userId, engine.watermarkMs, now);
+  engine.tailOwner = { userId, hydratedAt: now };
+}
+
+function rebuildTail(engine: Engine, userId: string, watermarkMs: number, now: number): void {
+  const sinceMs = rebuildableSince(engine, userId, watermarkMs, now);
+  takeOverStoredTail(engine, userId, sinceMs, now);
+  rebuildTailFromLedger(engine, userId, { watermarkMs: engine.watermarkMs ?? watermarkMs, sinceMs, now });
 }
 
 /**
@@ -95,15 +110,18 @@ export function retryUnreadStore(engine: Engine): void {
 }
 
 function seedWatermark(engine: Engine, userId: string, now: number): number {
-  const store = engine.taskEventStore;
-  const newestSettledMs = store?.latestSettledEndMs(userId) ?? null;
+  const watermarkMs = firstWatermark(engine, userId, now);
+  engine.taskEventStore.seedWatermark(userId, watermarkMs);
+  log(engine, 'watermark_seeded', { user_id: userId, watermark_ms: watermarkMs });
+  return watermarkMs;
+}
+
+function firstWatermark(engine: Engine, userId: string, now: number): number {
+  const newestSettledMs = engine.taskEventStore.latestSettledEndMs(userId);
   // An empty store may have taken the place of a damaged one: the ledger still holds the last days.
   const isNew = !engine.isStoreUnread && newestSettledMs === null;
   const horizonMs = isNew ? TAIL_HYDRATION_BOUND_MS : TIMELINE_IDLE_BREAK_SEC * 1000;
-  const watermarkMs = Math.max(newestSettledMs ?? 0, now - horizonMs);
-  store?.seedWatermark(userId, watermarkMs);
-  log(engine, 'watermark_seeded', { user_id: userId, watermark_ms: watermarkMs });
-  return watermarkMs;
+  return Math.max(newestSettledMs ?? 0, now - horizonMs);
 }
 
 /**

@@ -1,5 +1,6 @@
 import { messageOf } from '@workmosaic/shared';
 import { useEffect, useState } from 'react';
+import type { StatsEvent } from '../../bridge/statsEvents.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { type CurrentWork, currentWork, keepSameWork, NO_WORK } from './liveTask.ts';
 
@@ -28,10 +29,19 @@ export function useLiveTask(): CurrentWork {
       if (!document.hidden) read();
     };
 
+    const followRows = (event: StatsEvent) => {
+      if (event.kind !== 'tasks_tail_replaced' || !event.workNow) return;
+      // An answer that is on its way may be from before.
+      latest++;
+      const next = currentWork(event.workNow, Date.now());
+      setWork((shown) => keepSameWork(shown, next));
+    };
+
     readWhenVisible();
     const poll = setInterval(readWhenVisible, LIVE_POLL_MS);
     document.addEventListener('visibilitychange', readWhenVisible);
     const removeOfPause = desktopApi()?.tracking.onStateChanged(readWhenVisible);
+    const stopFollowing = desktopApi()?.stats.onEvent(followRows);
     const removeListener = desktopApi()?.auth.onAuthStateChange((session) => {
       // A refreshed token is told like this too, and mustn't make the block blink.
       setWork((shown) => (personOf(shown) === session?.user?.id ? shown : NO_WORK));
@@ -41,6 +51,7 @@ export function useLiveTask(): CurrentWork {
       latest = -1;
       clearInterval(poll);
       document.removeEventListener('visibilitychange', readWhenVisible);
+      stopFollowing?.();
       removeListener?.();
       removeOfPause?.();
     };

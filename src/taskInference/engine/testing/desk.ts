@@ -37,6 +37,8 @@ export class Desk {
   answerMs: number | null = 0;
   /** The backend's answer; every artifact's title by default. */
   answer: (artifacts: LabelingArtifact[]) => unknown = (artifacts) => ({ tasks: artifacts.map(nameByTitle) });
+  /** What the pages were told last. */
+  told: TaskTimelineSync | null = null;
   readonly requests: (LabelingRequest & { user_id: string })[] = [];
 
   readonly #options: DeskOptions;
@@ -124,9 +126,9 @@ export class Desk {
   }
 
   /** The program ends and comes back: nothing but the files is left. */
-  async restart(): Promise<void> {
+  async restart(options?: { startGated: boolean }): Promise<void> {
     await this.#end();
-    await this.#startAgain();
+    await this.#startAgain(options);
   }
 
   /** The process is killed and comes back: it had no time to write anything. */
@@ -137,10 +139,10 @@ export class Desk {
     await this.#startAgain();
   }
 
-  async #startAgain(): Promise<void> {
+  async #startAgain(options?: { startGated: boolean }): Promise<void> {
     this.store = new TaskEventStore({ userDataDir: this.folder });
     this.hub = new PipelineHub();
-    await this.start();
+    await this.start(options);
     this.#reportFront();
   }
 
@@ -277,6 +279,7 @@ export class Desk {
 
   async #syncTimeline(command: TaskTimelineSync): Promise<CommandResult> {
     if (command.userId !== this.user?.id) return { ok: false, reason: 'sync_failed' };
+    if (command.pushTail) this.told = command;
     const result = this.store.syncTimeline({
       userId: command.userId!,
       freezeRows: command.freeze,
