@@ -9,6 +9,7 @@
  *   by. Events last whole minutes, as the pages look at the clock once a minute.
  */
 import { act, cleanup, fireEvent, render } from '@testing-library/react';
+import { DESKTOP_DEFAULTS } from '@workmosaic/shared';
 import { expect, it, vi } from 'vitest';
 import { readFirstAnswers } from '../firstAnswers.ts';
 import { teamAnswers } from '../standIn/index.ts';
@@ -49,6 +50,8 @@ interface Happening {
   from?: string;
   /** The one route that can show it; every page is looked at if absent. */
   on?: string;
+  /** The pages begin anew with it: what the last person had pressed is gone. */
+  forAnother?: true;
   happens: (background: Background) => Promise<unknown>;
 }
 
@@ -92,6 +95,31 @@ const EVENTS: Record<string, Happening> = {
       await pass(30_000);
       answer(teamAnswers('owner', 'full'));
       await pass(270_000);
+    },
+  },
+  'another computer changes the settings': {
+    on: '/blocks',
+    async happens({ answer, push }) {
+      const changes = { static_block_list: ['Chess'], blocker_mode: 'friendly', lifetime_blocked_count: 7 };
+      answer({ 'settings:get': { ...DESKTOP_DEFAULTS, ...changes } });
+      await push('settings-changed', changes);
+    },
+  },
+  'somebody else signs in': {
+    forAnother: true,
+    async happens({ answer, push }) {
+      const user = { id: 'grace', email: 'grace@example.com', user_metadata: {} };
+      const nothing = { taskEvents: [], blockEvents: [], unblockDays: [], error: null };
+      answer({
+        ...teamAnswers('nobody', 'empty'),
+        'auth:getCurrentUser': user,
+        'stats:getSnapshot': { ...nothing, isPrimed: true, userId: user.id },
+        'stats:fetchRange': nothing,
+        'spans:getForDay': { spans: [], activeSeconds: 0 },
+        'profile:get': { entries: [], pending: [], canUndo: false },
+      });
+      await push('auth:stateChange', { user, access_token: '' });
+      await settle();
     },
   },
 };
@@ -150,7 +178,7 @@ const cases = Object.entries(EVENTS).flatMap(([event, { on }]) =>
 it.each(cases)('after $event, shows $page as if it were opened anew', async ({ event, page }) => {
   vi.stubEnv('TZ', 'Europe/Berlin');
   // Work that goes on would grow meanwhile, and in the morning nothing has begun.
-  const { from = '08:00:00', happens } = EVENTS[event];
+  const { from = '08:00:00', happens, forAnother } = EVENTS[event];
   vi.useFakeTimers({ now: new Date(`${TODAY}T${from}`) });
   const background = withStandIn(
     {
@@ -164,6 +192,6 @@ it.each(cases)('after $event, shows $page as if it were opened anew', async ({ e
   await happens(background);
   const seen = shown();
   cleanup();
-  await open(background, PAGES[page]);
+  await open(background, forAnother ? { route: PAGES[page].route } : PAGES[page]);
   expect(seen).toBe(shown());
 });
