@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { accessSync, constants, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findChromium } from '../src/platform/workbench/findChromium.mjs';
@@ -107,6 +107,20 @@ export async function setUp({ needsChromium = true } = {}) {
   endTurn();
 }
 
+/** @param {string} folder */
+function isWritable(folder) {
+  try {
+    accessSync(folder, constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 if (resolve(process.argv[1] ?? '') === thisFile) {
+  // The tests' runner writes to one of them before it can say anything.
+  if (process.argv.includes('--writes') && ![root, join(root, 'node_modules')].some(isWritable)) {
+    giveUp(`The tests need a folder that can be written to, unlike ${root}. Run them in a copy elsewhere.`);
+  }
   setUp({ needsChromium: !process.argv.includes('--no-browser') });
 }

@@ -14,6 +14,10 @@ Stack backtrace:
 
 it.each([
   { error: Object.assign(new Error('EACCES: no'), { code: 'EACCES', syscall: 'mkdir' }), told: 'EACCES: no' },
+  {
+    error: Object.assign(new Error('ENOENT: no'), { code: 'ENOENT', syscall: 'mkdir' }),
+    told: 'nothing can be written there',
+  },
   { error: Object.assign(new Error('disk is full'), { code: 'SQLITE_FULL' }), told: 'disk is full' },
   { error: new Error(bundlers), told: 'No space left on device (os error 28)' },
   { error: new TypeError('x is undefined'), told: null },
