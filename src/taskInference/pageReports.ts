@@ -78,6 +78,7 @@ export class PageReports {
         this.#tools.logger.log({ evt: 'activity_entry_received', ...page, active_seconds, label });
         engine?.onActivityEntry(visit);
       }
+      if (this.#waiting.length === 0) engine?.followReports();
     }
   }
 
