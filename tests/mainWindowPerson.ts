@@ -59,8 +59,12 @@ export function aPerson(window: WorkbenchWindow) {
       await press(label);
       await write(words);
     },
-    /** Into the field that has the focus, in place of what is selected there. */
+    /** Into the field that has the focus or is about to get it, in place of what is selected there. */
     async enter(words: string) {
+      await vi.waitFor(async () => {
+        const isInField = await window.evaluate("document.activeElement.matches('input, textarea')");
+        if (!isInField) throw new Error(`Nothing takes "${words}" in:\n${await text()}`);
+      }, PATIENCE);
       await write(words);
       for (const type of ['keyDown', 'keyUp']) {
         await window.command('Input.dispatchKeyEvent', { type, key: 'Enter', code: 'Enter', text: '\r' });

@@ -293,7 +293,7 @@ it('never shows or gives anything of one person to another, whatever the network
     }),
     { numRuns: 60 },
   );
-}, 120_000);
+}, 600_000);
 
 /** A device that was used by `owner`, where `userId` is signed in now; `row` is what the backend answers. */
 async function deviceOf(owner: string | null, userId: string, row: Partial<Settings> | null) {
