@@ -295,6 +295,25 @@ it.each([
   expect(document.querySelector('.time-hours')!.scrollTop / HOUR_PX).toBeCloseTo(top, 1);
 });
 
+it.each([
+  { keeps: true, page: 'a week in which a day is picked', press: ['Jump to a day', 'Today'] },
+  { keeps: true, page: 'a week in which another day begins', press: [] },
+  { keeps: false, page: 'another week', press: ['Previous'] },
+  { keeps: false, page: 'the day that has begun', view: 'day' as const, press: [] },
+])('keeps the hours that were scrolled to on $page: $keeps', async ({ keeps, view, press }) => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 2, 23, 59) });
+  withStandIn();
+  aCalendar({ tasks: [], defaultDate: undefined, defaultView: view });
+  const grid = () => document.querySelector('.time-hours')!;
+  grid().scrollTop = 17 * HOUR_PX;
+  for (const name of press) {
+    fireEvent.click(screen.getByRole('button', { name }));
+    await pass(1000);
+  }
+  if (press.length === 0) await pass(60_000);
+  expect(grid().scrollTop === 17 * HOUR_PX).toBe(keeps);
+});
+
 /** A grid of ten hours of today, with half an hour of work at each of these. */
 function aGrid(starts: number[]) {
   const grid = document.createElement('div');
