@@ -54,21 +54,17 @@ interface TeamContextProps {
 }
 
 /** What is typed stays while the teams are read again. Before that, the field follows what another computer writes. */
-export function TeamContextCard(props: TeamContextProps) {
-  const [context, setContext] = useState(props.context);
-  const [isTyped, setTyped] = useState(false);
-  if (!isTyped && context !== props.context) setContext(props.context);
-  return <ContextField key={context} {...props} onType={() => setTyped(true)} />;
-}
-
-function ContextField({ onType, ...props }: TeamContextProps & { onType: () => void }) {
-  const [text, setText] = useState(props.context ?? '');
-  const save = async (context: string) => {
-    const answer = await desktopApi()?.teams.setContext(props.teamId, context);
+export function TeamContextCard({ teamId, context, onSaved }: TeamContextProps) {
+  const [typed, setTyped] = useState<string>();
+  const save = async (text: string) => {
+    // What another computer wrote is stored already.
+    if (typed === undefined) return { success: true };
+    const answer = await desktopApi()?.teams.setContext(teamId, text);
     captureTeamsAction('context_saved', answer?.success === true);
     return answer;
   };
-  const status = useAutosave(text, true, save, props.onSaved);
+  const text = typed ?? context ?? '';
+  const status = useAutosave(text, true, save, onSaved);
   return (
     <div id={TEAM_SECTION_IDS.context}>
       <RowCard>
@@ -84,10 +80,7 @@ function ContextField({ onType, ...props }: TeamContextProps & { onType: () => v
             placeholder="We are a bookkeeping firm. Clients: Northwind (uses Xero), Harbor Dental (uses QuickBooks)."
             value={text}
             error={status === 'error' ? "Couldn't save. Keep a copy of your text." : null}
-            onChange={(event) => {
-              setText(event.target.value);
-              onType();
-            }}
+            onChange={(event) => setTyped(event.target.value)}
             className="mb-1"
           />
         </Row>

@@ -69,9 +69,12 @@ it('keeps what is half typed through a failed read, and follows what other compu
   expect(typedIn('Organization name')).toBe('Loom');
 
   await press(/Platform/);
+  const field = screen.getByLabelText('Team context');
+  field.focus();
   backend.state = good;
   await returnToWindow();
   expect(typedIn('Team context')).toBe(good.owned![0].context);
+  expect(document.activeElement).toBe(field);
   fill('Team context', 'We we');
   backend.state = { ...good, owned: [{ ...good.owned![0], context: 'We weave.' }] };
   await returnToWindow();
