@@ -241,6 +241,19 @@ it('knows whose a page was and when its place was excluded, also after a restart
   expect(turns.wasTracked(500)).toBe(true);
 });
 
+it('takes no pause for a time in which a place was excluded', () => {
+  let [now, until, excluded]: [number, number | null, string[]] = [100, null, ['Slack', 'Code']];
+  const turns = someTurns({
+    userDataDir: aFolder(),
+    pausedUntil: () => until,
+    excludedPlaces: () => excluded,
+    now: () => now,
+  });
+  [now, until, excluded] = [200, 300, ['Slack']];
+  const wasExcluded = (fromMs: number) => turns.wasExcluded((place) => place === 'Code', fromMs, fromMs + 50);
+  expect([wasExcluded(150), wasExcluded(210)]).toEqual([true, false]);
+});
+
 it('cuts a pause of weeks ago out of pages that are reported only now', () => {
   let [now, until]: [number, number | null] = [100, 200];
   const turns = someTurns({ userDataDir: aFolder(), pausedUntil: () => until, now: () => now });

@@ -151,6 +151,15 @@ export class AccountTurns {
     );
   }
 
+  /** Whether any of these places was excluded at some time of this, whatever was in front. Pauses don't count. */
+  wasExcluded(isMeant: (place: string) => boolean, fromMs: number, toMs: number): boolean {
+    this.follow();
+    const untracked = this.#turns?.at(-1)?.untracked ?? [];
+    return untracked.some(
+      ({ place, from, to }) => place !== undefined && from <= toMs && fromMs < to && isMeant(place),
+    );
+  }
+
   /**
    * The people whose visit a page can be: whoever signed in last, and those before. Nothing may be recorded for them
    * outside their turn, while they were signed out, in their pauses and while the page's place was excluded, as far back

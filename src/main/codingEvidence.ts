@@ -31,10 +31,7 @@ export function buildCodingEvidence(
     isTracked,
     turnBegan: () => built.accountTurns.currentSince(),
     wasTracked: (fromMs, toMs) => built.accountTurns.wasTracked(fromMs, toMs),
-    wasExcluded(fromMs, toMs) {
-      const [{ untracked } = { untracked: [] }] = built.accountTurns.turnsForPages(isCodingPlace);
-      return untracked.some(({ from, to }) => from <= toMs && fromMs < to);
-    },
+    wasExcluded: (fromMs, toMs) => built.accountTurns.wasExcluded(isCodingPlace, fromMs, toMs),
     timers: clock,
     wsl: new WslTranscripts(app.os, tools),
   });

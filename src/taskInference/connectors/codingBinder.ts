@@ -216,10 +216,9 @@ export class CodingBinder {
     const { ts, within_ms = 0, session_key = '' } = prompt;
     if (prompt.apps) return prompt.apps;
     if (ts === null) return [ANY_CODING_APP];
-    const { wasTracked, wasExcluded } = this.#options;
-    const [from, to] = [ts - TOLERANCE_MS, ts + within_ms + TOLERANCE_MS];
-    const seen = this.#fronts.codingApps(from, to);
-    let wasSeen = this.#fronts.reachesBackTo(ts) && wasTracked(from, to);
+    const seen = this.#fronts.codingApps(ts - TOLERANCE_MS, ts + within_ms + TOLERANCE_MS);
+    // What was asked in an excluded application that was in front isn't read.
+    let wasSeen = this.#fronts.reachesBackTo(ts);
     if (prompt.isQueued) {
       // An agent at work is asked more where it was asked before.
       const before = all.find(
@@ -230,7 +229,8 @@ export class CodingBinder {
       wasSeen &&= asked.length > 0;
     }
     if (wasSeen || EDITORS_OWN_AGENTS.has(prompt.agent)) return seen;
-    return [...seen, ANY_CODING_APP, ...(wasExcluded(ts, ts + within_ms) ? [EXCLUDED_THEN] : [])];
+    const wasAnyExcluded = this.#options.wasExcluded(ts, ts + within_ms);
+    return [...seen, ANY_CODING_APP, ...(wasAnyExcluded ? [EXCLUDED_THEN] : [])];
   }
 
   #conversationOf({
