@@ -278,7 +278,13 @@ it('keeps a task whole where a power failure took the end of its attributions, a
   const attributions = join(desk.folder, 'logs', 'task-attributions.jsonl');
   truncateSync(attributions, readFileSync(attributions, 'utf8').indexOf('\n') + 1);
   desk.clock.set(desk.clock.now() + 12 * ONE_HOUR_MS);
-  await desk.kill();
+  await desk.kill({ startGated: true });
+  // In a pause the program only looks at what is stored.
+  const cut = readFileSync(attributions, 'utf8');
+  expect(desk.hub.getWaitingWork()).toEqual([]);
+  await desk.wait(1);
+  expect(readFileSync(attributions, 'utf8')).toBe(cut);
+  await desk.resume();
   desk.focus('Calendar');
   await desk.work(30);
   expect(sessions().slice(0, before.length)).toEqual(before);

@@ -8,6 +8,7 @@ import {
   surfaceKey,
   TASK_INFERENCE_CONFIG,
 } from '@workmosaic/shared';
+import type { Attribution } from '../../stats/index.ts';
 import type { ReadResult } from '../../storage/index.ts';
 import { LONGEST_ABSENCE_MS, LONGEST_OUTAGE_MS } from '../../utils/longestAbsence.ts';
 import { labeledSpanOf } from '../taskEventsWriter.ts';
@@ -54,7 +55,7 @@ function hydrateTailState(engine: Engine, userId: string): void {
   const stored = engine.taskEventStore.setBackWatermark(userId, now);
   engine.isStoreUnread = !stored.success;
   engine.watermarkMs = (stored?.success ? stored.watermarkMs : null) ?? seedWatermark(engine, userId, now);
-  rebuildTail(engine, userId, engine.watermarkMs, now);
+  appendAttributions(engine, rebuildTail(engine, userId, engine.watermarkMs, now));
   if (engine.ledgerLastActivityAt !== null) {
     maybeIdleGapWipe(engine, engine.ledgerLastActivityAt);
     noteActivityForGap(engine, engine.ledgerLastActivityAt);
@@ -73,10 +74,15 @@ export function lookAtTail(engine: Engine): void {
   engine.tailOwner = { userId, hydratedAt: now };
 }
 
-function rebuildTail(engine: Engine, userId: string, watermarkMs: number, now: number): void {
+/** Answers the attributions that were lost. */
+function rebuildTail(engine: Engine, userId: string, watermarkMs: number, now: number): Attribution[] {
   const sinceMs = rebuildableSince(engine, userId, watermarkMs, now);
   takeOverStoredTail(engine, userId, sinceMs, now);
-  rebuildTailFromLedger(engine, userId, { watermarkMs: engine.watermarkMs ?? watermarkMs, sinceMs, now });
+  return rebuildTailFromLedger(engine, userId, {
+    watermarkMs: engine.watermarkMs ?? watermarkMs,
+    sinceMs,
+    now,
+  });
 }
 
 /**
@@ -162,7 +168,7 @@ function rebuildTailFromLedger(
   engine: Engine,
   userId: string,
   { watermarkMs, sinceMs, now }: { watermarkMs: number; sinceMs: number; now: number },
-): void {
+): Attribution[] {
   const { spanStore } = engine;
   const sinceIso = new Date(sinceMs).toISOString();
   const recentRows = readRows(engine, engine.taskEventStore.selectHotWindow({ userId, sinceIso }));
@@ -176,7 +182,7 @@ function rebuildTailFromLedger(
 
   const spans = spanStore.readAll(sinceMs);
   const lostSession = lostSessions(recentRows, spans, sessions);
-  const found: { span_id: string; session_id: string }[] = [];
+  const found: Attribution[] = [];
   for (const span of spans) {
     if (span.user_id !== userId || !isWhole(span)) continue;
     // A span of the future comes from a clock that was wrong once. It would pass for the newest work until that day.
@@ -206,7 +212,6 @@ function rebuildTailFromLedger(
     if (session_id) count.skipped++;
     else count.orphans++;
   }
-  appendAttributions(engine, found);
   // Only others have used the computer for days: the person was away for at least as long.
   if (spans.length > 0 && engine.surfaceTaskMap.size > 0) engine.ledgerLastActivityAt ??= sinceMs;
   engine.tailProvenEmptyByHydration = count.added === 0;
@@ -217,6 +222,7 @@ function rebuildTailFromLedger(
     frozen_seeded: engine.frozenBlockIds.size,
     stale_tail_rows: engine.dbTailCount,
   });
+  return found;
 }
 
 /**

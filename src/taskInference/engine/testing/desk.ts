@@ -132,11 +132,11 @@ export class Desk {
   }
 
   /** The process is killed and comes back: it had no time to write anything. */
-  async kill(): Promise<void> {
+  async kill(options?: { startGated: boolean }): Promise<void> {
     this.clock.dropTimers();
     this.#powerListeners.clear();
     this.store.close();
-    await this.#startAgain();
+    await this.#startAgain(options);
   }
 
   async #startAgain(options?: { startGated: boolean }): Promise<void> {
