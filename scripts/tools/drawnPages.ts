@@ -12,7 +12,7 @@ import { removeFolder } from './removeFolder.ts';
 const SHOWN_TIME = new Date('2026-03-11T15:24:00+01:00');
 
 /** Moves only the date: timers and `performance` keep their own time, so that a page can still be measured. */
-const clockShiftedBy = (shiftMs: number) => `{
+export const clockShiftedBy = (shiftMs: number) => `{
   const { now } = Date;
   Date = class extends Date {
     static now = () => now() + ${shiftMs};
