@@ -236,11 +236,13 @@ describe('a report’s inputs', () => {
   });
 
   it.each([
-    { chosen: [], open: { ben: [9], ada: [5, 9], '*': [6, 9] } },
-    { chosen: ['ben', 'ada'], open: { ben: [9], ada: [5, 9] } },
-    { chosen: ['ben'], open: { ben: [9] } },
-  ])('keep the days open of whoever isn’t on the team, if $chosen are chosen', ({ chosen, open }) => {
-    const told = { ada: [date(5)], '*': [date(6)] };
+    { before: [], chosen: [], open: { ben: [9], ada: [5, 9], '*': [6, 9] } },
+    { before: [], chosen: ['ben', 'ada'], open: { ben: [9], ada: [5, 9] } },
+    { before: [], chosen: ['ben'], open: { ben: [9] } },
+    { before: ['ada'], chosen: [], open: { ben: [9], ada: [5, 9], '*': [9] } },
+  ])('keep the days open of whoever isn’t there, with $chosen chosen after $before', (given) => {
+    const { before, chosen, open } = given;
+    const told = { ...(before.length === 0 && { ben: [] }), ada: [date(5)], '*': [date(6)] };
     const { openDays } = inputs([finished(9)], toTuesday, { roster: ['ben'], chosen, openDays: told });
     expect(openDays).toEqual(
       Object.fromEntries(Object.entries(open).map(([id, days]) => [id, days.map(date)])),
