@@ -110,6 +110,10 @@ it('tells of a new name only while what it was given to is sendable, and the old
   // Of what was done in Signal months ago, and of nothing else that still has the name.
   add(aRow('Clinic', '09:00', 60, { local_date: '2025-11-03', surfaces: ['app:Signal'] }));
   correct('clinic', 'Globe');
+  // Another name was also given to other work, long before.
+  add(aRow('Garden', '09:00', 60, { local_date: '2025-12-03', surfaces: ['app:Signal'] }));
+  add(aRow('Garden', '10:00', 60, { local_date: '2025-11-03', surfaces: ['app:Code'] }));
+  correct('Garden', 'Globe');
   taskEventStore.renameRows({ userId: 'ada', ids: ['2026-03-10 09:00'], title: 'Globe' });
   // A task done mostly in Signal, all of which is called Maps since.
   const date = '2026-03-09';
@@ -122,7 +126,12 @@ it('tells of a new name only while what it was given to is sendable, and the old
   store.noteCorrection('ada', { ...ofTask, to: 'Maps', where: 'app:Code' });
   store.noteCorrection('ada', { ...ofTask, to: 'Week', where: null });
   await later(0);
-  const corrections = [{ id: 'r1', from: 'Maps', to: 'Globe', where: 'Code · atlas' }];
+  const corrections = ['Maps', 'Garden'].map((from, index) => ({
+    id: `r${index + 1}`,
+    from,
+    to: 'Globe',
+    where: 'Code · atlas',
+  }));
   expect(call.mock.lastCall?.[2]).toMatchObject({ body: { corrections } });
 });
 

@@ -176,8 +176,9 @@ export const TASK_EVENT_STATEMENTS = {
   page: 'SELECT * FROM task_events WHERE user_id = ? AND occurred_at < ? ORDER BY occurred_at DESC LIMIT ?',
   localDateRange: `SELECT * FROM task_events WHERE user_id = ? AND local_date >= ? AND local_date <= ?
     ORDER BY occurred_at`,
-  namedDays: `SELECT DISTINCT local_date FROM task_events WHERE user_id = @userId AND local_date IS NOT NULL
-    AND trim(title) COLLATE NOCASE IN (@title, '${MOSTLY_POOL_PREFIX}' || @title) ORDER BY local_date DESC`,
+  dayBefore: 'SELECT MAX(local_date) AS day FROM task_events WHERE user_id = ? AND local_date < ?',
+  named: `SELECT 1 FROM task_events WHERE user_id = @userId AND local_date = @localDate
+    AND trim(title) COLLATE NOCASE IN (@title, '${MOSTLY_POOL_PREFIX}' || @title) LIMIT 1`,
   byIds: `SELECT * FROM task_events WHERE +user_id = ? AND id IN (SELECT value FROM json_each(?))
     ORDER BY +occurred_at`,
   countByLocalDate: `SELECT local_date, COUNT(*) AS total, SUM(settled = 0) AS unsettled FROM task_events

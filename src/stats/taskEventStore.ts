@@ -363,13 +363,17 @@ export class TaskEventStore {
     return this.#rows('localDateRange', userId, fromDate, toDate);
   }
 
-  /** The days on which a task of this name was done, the last one first. */
-  selectNamedDays({ userId, title }: OfUser & { title: string }): ReadResult<string[]> {
-    return this.#file.read([], (sql) =>
-      sql.namedDays
-        .all({ userId, title: title.trim() })
-        .map((row) => (row as { local_date: string }).local_date),
-    );
+  /** The last day before another one that has rows; null without any. */
+  selectDayBefore({ userId, localDate }: OfUser & { localDate: string }): ReadResult<string | null> {
+    return this.#file.read<string | null>(null, (sql) => {
+      const { day } = sql.dayBefore.get(userId, localDate) as { day: string | null };
+      return day;
+    });
+  }
+
+  /** Whether a task of this name was done on a day. */
+  hasNamed({ title, ...day }: OfUser & { localDate: string; title: string }): ReadResult<boolean> {
+    return this.#file.read(false, (sql) => sql.named.get({ ...day, title: title.trim() }) !== undefined);
   }
 
   countByLocalDate({ userId, days = 7 }: OfUser & { days?: number }): DayCounts {
