@@ -63,6 +63,12 @@ function originOf(cwd: string): string | undefined {
   return existsSync(config) ? /^\s*url = (.+)$/m.exec(readFileSync(config, 'utf8'))?.[1] : undefined;
 }
 
+/** What Copilot notes of the folder in which a session begins: the repository by the owner's name and its own. */
+function copilotContext(cwd: string): object {
+  const [, repository] = /([^/:]+\/[^/]+?)(?:\.git)?$/.exec(originOf(cwd) ?? '') ?? [];
+  return repository ? { cwd, gitRoot: cwd, repository, hostType: 'github' } : { cwd };
+}
+
 const REPLY = 'I will read the code first.';
 const TOOL_OUTPUT = 'Output of a tool, which nobody typed';
 const FILE_TEXT = 'Text of a file, which nobody typed';
@@ -251,7 +257,7 @@ const TRANSCRIPTS: Record<Exclude<PlayedAgent, 'cursor'>, TranscriptFormat> = {
     path: ({ id }) => `.copilot/session-state/${id}/events.jsonl`,
     start: ({ id, time, cwd }) => ({
       type: 'session.start',
-      data: { sessionId: id, producer: 'copilot-agent', startTime: time, context: { cwd } },
+      data: { sessionId: id, producer: 'copilot-agent', startTime: time, context: copilotContext(cwd) },
       id: randomUUID(),
       timestamp: time,
     }),
