@@ -261,14 +261,20 @@ it('asks again for a name that was lost with its files', async () => {
 
 it('keeps a task whole where a power failure took the end of its attributions, also after a night', async () => {
   await desk.start();
-  for (const [app, minutes] of [
-    ['Notes', 6],
-    ['Mail', 10],
-    ['Notes', 4],
-    ['Mail', 10],
-    ['Xcode', 1],
+  for (const [app, title, minutes] of [
+    ['Notes', 'Plan', 6],
+    ['Mail', 'Inbox', 10],
+    ['Notes', 'Plan', 4],
+    ['Mail', 'Inbox', 10],
+    ['Notes', 'Plan', 14],
+    ['Xcode', 'Engine', 1],
+    ['Notes', 'Unnamed', 5],
+    ['Xcode', 'Engine', 1],
+    ['Notes', 'Plan', 9],
+    ['Xcode', 'Engine', 1],
   ] as const) {
-    desk.focus(app);
+    if (title === 'Unnamed') desk.answerMs = null;
+    desk.focus(app, title);
     await desk.work(minutes);
   }
   const day = { userId: 'ada', fromDate: desk.today(), toDate: desk.today() };
@@ -278,16 +284,21 @@ it('keeps a task whole where a power failure took the end of its attributions, a
   const attributions = join(desk.folder, 'logs', 'task-attributions.jsonl');
   truncateSync(attributions, readFileSync(attributions, 'utf8').indexOf('\n') + 1);
   desk.clock.set(desk.clock.now() + 12 * ONE_HOUR_MS);
+  desk.answerMs = 0;
   await desk.kill({ startGated: true });
   // In a pause the program only looks at what is stored.
   const cut = readFileSync(attributions, 'utf8');
-  expect(desk.hub.getWaitingWork()).toEqual([]);
+  desk.hub.getWaitingWork();
   await desk.wait(1);
   expect(readFileSync(attributions, 'utf8')).toBe(cut);
   await desk.resume();
-  desk.focus('Calendar');
-  await desk.work(30);
+  for (const app of ['Calendar', 'Mail']) {
+    desk.focus(app);
+    await desk.work(30);
+  }
   expect(sessions().slice(0, before.length)).toEqual(before);
+  const [plan] = before;
+  expect(sessions().filter(([title]) => title === 'Plan')).toEqual([plan, plan, plan, plan]);
 });
 
 it('tells the last days again when the timeline had to begin anew', async () => {

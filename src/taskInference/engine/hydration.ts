@@ -267,12 +267,19 @@ function lostSessions(
     const row = sessions.has(visit.span_id) && isWhole(visit) && rowOf(visit);
     if (row) row.unfilledSec -= visit.active_seconds;
   }
-  return (visit) => {
+  const fill = (visit: LedgerSpan) => {
     const found = rowOf(visit);
     if (!found || found.unfilledSec < visit.active_seconds - 1) return undefined;
     found.unfilledSec -= visit.active_seconds;
     return found.row.session_id ?? undefined;
   };
+  // A row ends with a visit of its own, whatever else fits into its time.
+  const endsRow = (visit: LedgerSpan) => rowOf(visit)?.end === Math.floor(visit.last_active_at);
+  const lastVisits = visits.filter(
+    (visit) => !sessions.has(visit.span_id) && isWhole(visit) && endsRow(visit),
+  );
+  const sessionsOfLast = new Map(lastVisits.map((visit) => [visit, fill(visit)]));
+  return (visit) => sessionsOfLast.get(visit) ?? fill(visit);
 }
 
 /** What the sessions are called: the map knows most, and recent rows those that it has forgotten. */
