@@ -1,12 +1,13 @@
 /**
  * Whatever happens while a page is open, it then shows the same as that page opened anew, but for what the person
- * chose there. Each test opens a page, lets something happen, and compares the page with a new one.
+ * chose there. Each test opens a page and lets one thing after another happen. After each, the page is compared with a
+ * new one, to which the next thing happens.
  *
  * - Another page is a line in `PAGES`: its route, and what the person pressed there, which is pressed on the new page
  *   too. Name what is chosen by itself: "Previous" leads elsewhere on another day.
- * - Another event is a line in `EVENTS`: what happens, and at what time the page was opened if that matters. `answer`
- *   changes what the background process answers, `push` tells the pages of it as the real one does, `pass` lets time go
- *   by. Events last whole minutes, as the pages look at the clock once a minute.
+ * - Another event is a line in `EVENTS`, in the order in which they happen. `answer` changes what the background process
+ *   answers, `push` tells the pages of it as the real one does, `pass` lets time go by. Events last whole minutes, as the
+ *   pages look at the clock once a minute.
  */
 import { act, cleanup, fireEvent, render } from '@testing-library/react';
 import { DESKTOP_DEFAULTS } from '@workmosaic/shared';
@@ -47,7 +48,6 @@ const PAGES: Record<string, Page> = {
 };
 
 interface Happening {
-  from?: string;
   /** The one route that can show it; every page is looked at if absent. */
   on?: string;
   /** The pages begin anew with it: what the last person had pressed is gone. */
@@ -55,20 +55,11 @@ interface Happening {
   happens: (background: Background) => Promise<unknown>;
 }
 
-/** A Monday, after which another day, week, month and year begins. */
-const TODAY = '2029-12-31';
+/** On a Monday, after which another day, week, month and year begins. */
+const OPENED_AT = '2029-12-31T23:59:30';
 
 const EVENTS: Record<string, Happening> = {
-  midnight: { from: '23:59:30', happens: () => pass(60_000) },
-  'three nights asleep': {
-    from: '18:00:00',
-    async happens() {
-      vi.setSystemTime(new Date(2030, 0, 3, 8));
-      fireEvent(document, new Event('visibilitychange'));
-      fireEvent.focus(window);
-      await pass(1000);
-    },
-  },
+  midnight: { happens: () => pass(60_000) },
   "yesterday's finished work is listed": {
     on: '/calendar',
     async happens({ answer, push }) {
@@ -88,6 +79,22 @@ const EVENTS: Record<string, Happening> = {
       await pass(1000);
     },
   },
+  'another computer changes the settings': {
+    on: '/blocks',
+    async happens({ answer, push }) {
+      const changes = { static_block_list: ['Chess'], blocker_mode: 'friendly', lifetime_blocked_count: 7 };
+      answer({ 'settings:get': { ...DESKTOP_DEFAULTS, ...changes } });
+      await push('settings-changed', changes);
+    },
+  },
+  'a week asleep': {
+    async happens() {
+      vi.setSystemTime(new Date(2030, 0, 8, 8));
+      fireEvent(document, new Event('visibilitychange'));
+      fireEvent.focus(window);
+      await pass(1000);
+    },
+  },
   'a team grows while its page is only looked at': {
     on: '/team',
     async happens({ answer }) {
@@ -95,14 +102,6 @@ const EVENTS: Record<string, Happening> = {
       await pass(30_000);
       answer(teamAnswers('owner', 'full'));
       await pass(270_000);
-    },
-  },
-  'another computer changes the settings': {
-    on: '/blocks',
-    async happens({ answer, push }) {
-      const changes = { static_block_list: ['Chess'], blocker_mode: 'friendly', lifetime_blocked_count: 7 };
-      answer({ 'settings:get': { ...DESKTOP_DEFAULTS, ...changes } });
-      await push('settings-changed', changes);
     },
   },
   'somebody else signs in': {
@@ -171,15 +170,9 @@ function shown(node: Node = document.body, margin = ''): string {
   return `${margin}${[node.localName, ...attributes, ...value].join(' ')}\n${inner.join('')}`;
 }
 
-const cases = Object.entries(EVENTS).flatMap(([event, { on }]) =>
-  Object.entries(PAGES).flatMap(([page, { route }]) => (on && on !== route ? [] : { event, page })),
-);
-
-it.each(cases)('after $event, shows $page as if it were opened anew', async ({ event, page }) => {
+it.each(Object.entries(PAGES))('shows %s as if it were opened anew, whatever happens', async (_, page) => {
   vi.stubEnv('TZ', 'Europe/Berlin');
-  // Work that goes on would grow meanwhile, and in the morning nothing has begun.
-  const { from = '08:00:00', happens, forAnother } = EVENTS[event];
-  vi.useFakeTimers({ now: new Date(`${TODAY}T${from}`) });
+  vi.useFakeTimers({ now: new Date(OPENED_AT) });
   const background = withStandIn(
     {
       ...SETTINGS_ANSWERS,
@@ -188,10 +181,13 @@ it.each(cases)('after $event, shows $page as if it were opened anew', async ({ e
     },
     'ordinary',
   );
-  await open(background, PAGES[page]);
-  await happens(background);
-  const seen = shown();
-  cleanup();
-  await open(background, forAnother ? { route: PAGES[page].route } : PAGES[page]);
-  expect(seen).toBe(shown());
+  await open(background, page);
+  for (const [event, { on, happens, forAnother }] of Object.entries(EVENTS)) {
+    if (on && on !== page.route) continue;
+    await happens(background);
+    const seen = shown();
+    cleanup();
+    await open(background, forAnother ? { route: page.route } : page);
+    expect.soft(seen, `after "${event}"`).toBe(shown());
+  }
 });
