@@ -21,6 +21,7 @@ it.each([
   { error: Object.assign(new Error('disk is full'), { code: 'SQLITE_FULL' }), told: 'disk is full' },
   { error: new Error(bundlers), told: 'No space left on device (os error 28)' },
   { error: new TypeError('x is undefined'), told: null },
+  { error: Object.assign(new Error('spawnSync git ENOENT'), { syscall: 'spawnSync git' }), told: null },
 ])('tells in a sentence only what the system refused: $told', ({ error, told }) => {
   const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
   const write = vi.spyOn(process.stderr, 'write').mockReturnValue(true);
