@@ -144,6 +144,11 @@ it.each([
   ['all, beside somebody who stays', ['12T10:00 off old', '15T10:00 on new old'], [10, 11, 12, 15]],
   ['nothing of the time before, in place of all others', ['12T10:00 off old', '15T10:00 on new'], [15]],
   ['the report that is due, in place of all others', ['12T10:00 off old', '13T09:00 on new'], [12, 15]],
+  [
+    'nothing of the time before, if the others go only later',
+    ['12T10:00 off old', '13T10:00 off new old', '15T10:00 on new'],
+    [15],
+  ],
   ['all, if back before the next report', ['12T10:00 off new', '15T10:00 on old'], [10, 11, 12, 15]],
   ['all, if nobody was told anything yet', ['10T10:00 off old', '15T10:00 on new'], [10, 15]],
 ])('tells a client what a report owes: %s', async (_what, changes, expected) => {
