@@ -12,6 +12,16 @@ Caused by:
 Stack backtrace:
    0: <unknown>`;
 
+const unreadable = `Build failed with 1 error:
+
+[UNLOADABLE_DEPENDENCY] Could not load src/order.ts
+    ╭─[ src/start.ts:17:25 ]
+    │
+ 17 │ import { AT_LOAD } from "./order.ts";
+    │                         ──────┬─────
+    │                               ╰─────── Permission denied (os error 13)
+────╯`;
+
 it.each([
   { error: Object.assign(new Error('EACCES: no'), { code: 'EACCES', syscall: 'mkdir' }), told: 'EACCES: no' },
   {
@@ -20,6 +30,7 @@ it.each([
   },
   { error: Object.assign(new Error('disk is full'), { code: 'SQLITE_FULL' }), told: 'disk is full' },
   { error: new Error(bundlers), told: 'No space left on device (os error 28)' },
+  { error: new Error(unreadable), told: null },
   { error: new TypeError('x is undefined'), told: null },
   { error: Object.assign(new Error('spawnSync git ENOENT'), { syscall: 'spawnSync git' }), told: null },
 ])('tells in a sentence only what the system refused: $told', ({ error, told }) => {

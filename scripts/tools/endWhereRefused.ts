@@ -1,7 +1,10 @@
 import { isRefusal } from '../../backend/isRefusal.ts';
 
-/** What the bundler writes itself it also fails to write itself, and tells that among much else. */
-const OF_BUNDLER = /.*\(os error \d+\)/;
+/**
+ * What the bundler writes itself it also fails to write itself, and tells that among much else. What it fails to read it
+ * shows behind a line, under the import that names it.
+ */
+const OF_BUNDLER = /^[^│\n]*\(os error \d+\)/m;
 
 function reasonOf(error: NodeJS.ErrnoException): string | undefined {
   // All that Node says of a new folder on a read-only disk is that it isn't there.
