@@ -344,6 +344,67 @@ it('tells with the rows what has none yet, also where they are final at once', a
   expect(told()).toEqual([[], ['Xcode'], []]);
 });
 
+it.each([
+  {
+    when: 'a pause has the rest named',
+    async happen() {
+      void desk.pause();
+      await desk.wait(1);
+    },
+    work: [
+      ['Notes', 360],
+      ['Mail', 90],
+    ],
+  },
+  {
+    when: 'the computer has slept',
+    async happen() {
+      await desk.work(1.5);
+      desk.focus('Notes');
+      await desk.work(20);
+      desk.sleepFor(60);
+      await desk.wait(0);
+    },
+    work: [
+      ['Notes', 1560],
+      ['Mail', 180],
+    ],
+  },
+  {
+    when: 'a page of it is reported late while a pause has the rest named',
+    async happen() {
+      await desk.work(2);
+      await desk.browse(PLAN, 6);
+      desk.focus('Xcode');
+      await desk.work(3);
+      desk.focus('Google Chrome');
+      const focus_start = new Date(desk.clock.now()).toISOString();
+      await desk.work(2);
+      void desk.pause();
+      await desk.browse(PLAN, 0, { focus_start, input_active_seconds: 120 });
+    },
+    work: [
+      ['Notes', 360],
+      ['Mail', 210],
+      ['plan', 480],
+      ['Xcode', 180],
+    ],
+  },
+])('keeps work on the timeline that has its name when $when', async ({ happen, work }) => {
+  await open();
+  desk.answerMs = 100_000;
+  desk.focus('Notes');
+  await desk.work(6);
+  desk.focus('Mail');
+  await desk.work(1.5);
+  await happen();
+  const drawn = [
+    ...desk.rows().map(([title, , seconds]) => [title, seconds]),
+    ...desk.hub.getWaitingWork().map(({ title, active_seconds }) => [title, active_seconds]),
+  ];
+  expect(drawn).toEqual(work);
+});
+
 it('tells of work without a name during a pause as it then is, to nobody but its person', async () => {
   await open();
   desk.focus('Notes', 'Ideas');

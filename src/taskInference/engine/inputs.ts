@@ -5,6 +5,7 @@ import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { loggableUrl } from '../loggableUrl.ts';
 import { scrub, withoutMiddle } from '../textScrub.ts';
 import { decorateNativeSpan, noteOcrShare } from './decorators.ts';
+import { emitEndedWork } from './emit.ts';
 import { type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
 import { isExcluded } from './exclusions.ts';
 import { finalizeOpenSpan } from './finalize.ts';
@@ -162,6 +163,8 @@ export function handleSystemBreak(engine: Engine, trim: Partial<TrimInfo> = {}):
   noteZone(engine);
   noteLock(engine);
   void closeSpanTrimmed(engine, { path: 'system_break', ...trim });
+  // Whoever wakes the computer up sees the timeline before the next tick.
+  emitEndedWork(engine);
   engine.nativeActiveTracker.setFocusedNativeEntry(null);
 }
 
