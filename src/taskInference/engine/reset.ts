@@ -56,7 +56,7 @@ function endTracking(engine: Engine): Promise<void> {
   });
 }
 
-/** Waits for the labeling call and the emits that are under way, and lets no others begin until the work is done. */
+/** Waits for the labeling call and the emits that are under way, and lets no other call begin until the work is done. */
 async function whileNothingElseIsNamed(engine: Engine, work: () => Promise<void>): Promise<void> {
   engine.resetting = true;
   try {
