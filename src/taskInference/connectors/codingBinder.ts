@@ -207,30 +207,33 @@ export class CodingBinder {
 
   /** The prompts' text, and every application in which they may have been typed. */
   #toldBy(prompts: readonly ToldPrompt[]): Asked {
-    const apps = new Set(prompts.flatMap((prompt) => this.#appsOf(prompt, prompts)));
+    const apps = new Set(prompts.flatMap((prompt) => this.#appsOf(prompt)));
     return { digest: surfaceTextOf(prompts), apps: [...apps] };
   }
 
   /** What was in front around the time of a prompt, and any application where nobody saw that. */
-  #appsOf(prompt: ToldPrompt, all: readonly ToldPrompt[]): readonly string[] {
-    const { ts, within_ms = 0, session_key = '' } = prompt;
+  #appsOf(prompt: ToldPrompt): readonly string[] {
+    const { ts, within_ms = 0 } = prompt;
     if (prompt.apps) return prompt.apps;
     if (ts === null) return [ANY_CODING_APP];
     const seen = this.#fronts.codingApps(ts - TOLERANCE_MS, ts + within_ms + TOLERANCE_MS);
     // What was asked in an excluded application that was in front isn't read.
     let wasSeen = this.#fronts.reachesBackTo(ts);
     if (prompt.isQueued) {
-      // An agent at work is asked more where it was asked before.
-      const before = all.find(
-        (other) => other.session_key === session_key && !other.isQueued && (other.ts ?? ts) < ts,
-      );
-      const asked = before ? this.#appsOf(before, all) : this.#ledger.appsOf(session_key);
+      const asked = this.#appsOfWork(prompt);
       seen.push(...asked);
       wasSeen &&= asked.length > 0;
     }
     if (wasSeen || EDITORS_OWN_AGENTS.has(prompt.agent)) return seen;
     const wasAnyExcluded = this.#options.wasExcluded(ts, ts + within_ms);
     return [...seen, ANY_CODING_APP, ...(wasAnyExcluded ? [EXCLUDED_THEN] : [])];
+  }
+
+  /** Where an agent was asked for what it is at work on, as it is asked more there; none where that isn't known. */
+  #appsOfWork({ atWorkSince, session_key = '' }: ToldPrompt): readonly string[] {
+    if (!atWorkSince || !this.#fronts.reachesBackTo(atWorkSince)) return this.#ledger.appsOf(session_key);
+    if (!this.#options.wasTracked(atWorkSince, atWorkSince)) return [];
+    return this.#fronts.codingApps(atWorkSince - TOLERANCE_MS, atWorkSince + TOLERANCE_MS);
   }
 
   #conversationOf({

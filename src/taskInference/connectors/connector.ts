@@ -31,6 +31,8 @@ export interface PromptEvent {
   within_ms?: number;
   /** It was typed while the agent was at work, which took it up only at `ts`. */
   isQueued?: boolean;
+  /** When the agent was asked for the work that it was at then, where the transcript tells. */
+  atWorkSince?: number | null;
   cwd: string | null;
   gitBranch: string | null;
   sessionId: string;

@@ -58,16 +58,20 @@ interface Chained {
   before?: string;
 }
 
-/** The prompts, oldest first, each with the one before it; `lastTexts` keeps that from one call to the next. */
+/** What is kept of a conversation's last prompt. */
+export type LastPrompt = Pick<PromptEvent, 'text' | 'atWorkSince'>;
+
+/** The prompts, oldest first, each with the one before it; `lastPrompts` keeps that from one call to the next. */
 export function chained<Event extends PromptEvent>(
   prompts: readonly Event[],
-  lastTexts = new Map<string, string>(),
+  lastPrompts = new Map<string, LastPrompt>(),
 ): (Event & Chained)[] {
   return prompts.map((prompt) => {
     const conversation = prompt.session_key ?? prompt.sessionId;
-    const before = lastTexts.get(conversation);
-    lastTexts.set(conversation, prompt.text.slice(-SCRUB_INPUT_CAP));
-    return { ...prompt, before };
+    const last = lastPrompts.get(conversation);
+    const atWorkSince = prompt.isQueued ? last?.atWorkSince : prompt.ts;
+    lastPrompts.set(conversation, { text: prompt.text.slice(-SCRUB_INPUT_CAP), atWorkSince });
+    return { ...prompt, before: last?.text, atWorkSince };
   });
 }
 
