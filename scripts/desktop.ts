@@ -87,7 +87,8 @@ function installPackages(processor: string): Promise<boolean> {
   const list = join(packages, '.package-lock.json');
   if (!existsSync(list)) rmSync(packages, { recursive: true, force: true });
   rmSync(list, { force: true });
-  return runNpm(folder, 'install', `--cpu=${processor}`);
+  // With its own lock file beside it, npm would compile `better-sqlite3`, which carries its builds.
+  return runNpm(folder, 'install', '--ignore-scripts', `--cpu=${processor}`);
 }
 
 function warnOfMissingBackend(): void {
