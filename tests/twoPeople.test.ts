@@ -90,7 +90,7 @@ it('gives each of two people their own days and settings at one computer', async
   for (const part of everythingOf('harbour')) expect(annsReturn).toContain(part);
   expect(annsReturn).not.toMatch(/glacier|ben@/);
   expect(await ask('permissions:checkNotifications')).toBe(true);
-}, 60_000);
+});
 
 it('gives nobody the first steps of a person whose settings never arrived', async () => {
   const { ask, network, mainState, signUp, live } = await aRunningProgram();
@@ -105,4 +105,4 @@ it('gives nobody the first steps of a person whose settings never arrived', asyn
   await signUp('ben@example.com');
   await live(0);
   expect(await ask('settings:isOnboardingCompleted')).toBe(false);
-}, 60_000);
+});

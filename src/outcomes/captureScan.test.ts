@@ -24,8 +24,6 @@ import type { NewOutcome, StoredPush } from './outcomeStore.ts';
 import { ZERO_SHA } from './reflog.ts';
 import { aGitHome, MORNING } from './testing/gitHome.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 /** The end of the path of a file that something else holds. */
 const held = vi.hoisted(() => ({ file: '' }));
 vi.mock('node:fs/promises', async (original) => {

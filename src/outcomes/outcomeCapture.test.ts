@@ -9,8 +9,6 @@ import { OutcomeCapture, type OutcomeCaptureOptions } from './outcomeCapture.ts'
 import { OUTCOME_STORE_FILE } from './outcomeRecord.ts';
 import { aGitHome, MORNING } from './testing/gitHome.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 function aCapture(options: Partial<OutcomeCaptureOptions> = {}) {
   const computer = aGitHome();
   const settings: { read_git_history?: unknown } = { read_git_history: true };
