@@ -1,3 +1,4 @@
+import { rowExtent } from '@workmosaic/shared';
 import { expect, it, onTestFinished } from 'vitest';
 import { Desk } from './testing/desk.ts';
 
@@ -68,4 +69,25 @@ it.each<{ what: string; places: Place[]; seconds: number[]; isCalling?: boolean 
 it('tells of no window that was only crossed', async () => {
   const desk = await hourOf([WORD, FINDER, EXCEL, FINDER], [300, 6]);
   expect(new Set(desk.rows().map(([title]) => title))).toEqual(new Set(['Word', 'Excel']));
+});
+
+it('draws nothing twice when short visits count that were left out before', async () => {
+  const desk = await Desk.open();
+  onTestFinished(() => desk.close());
+  const workOn = async (app: string, seconds: number) => {
+    desk.focus(app, `${app} file.docx`);
+    for (let sec = 0; sec < seconds; sec += 2) {
+      await desk.work(2 / 60);
+      const live = rowExtent(desk.hub.getLiveBlock() ?? { occurred_at: '' });
+      const starts = desk.store.selectTail({ userId: 'ada' }).data.map((row) => rowExtent(row).start);
+      expect(starts.filter((start) => start > live.start && start < live.end)).toEqual([]);
+    }
+  };
+  for (const app of ['Notes', 'Mail', 'Figma', 'Excel']) await workOn(app, 120);
+  for (const app of ['Notes', 'Mail']) await workOn(app, 50);
+  // Without the short looks at Excel, the time in Figma is a row of its own.
+  for (let turn = 0; turn < 22; turn++) {
+    await workOn('Figma', 26);
+    await workOn('Excel', 6);
+  }
 });
