@@ -371,6 +371,20 @@ it.each([
     ],
   },
   {
+    when: 'the program has started anew',
+    async happen() {
+      await desk.work(1.5);
+      desk.focus('Notes');
+      await desk.work(20);
+      await desk.restart();
+      await desk.wait(0);
+    },
+    work: [
+      ['Notes', 1560],
+      ['Mail', 180],
+    ],
+  },
+  {
     when: 'a page of it is reported late while a pause has the rest named',
     async happen() {
       await desk.work(2);
@@ -460,10 +474,7 @@ it('tells of no visit as waiting that a mixed row holds, also after a long absen
   expect(drawn()).toEqual(['Mixed', 'Pages']);
   desk.answerMs = null;
   await desk.until(desk.resume());
-  expect(drawn()).toEqual(['Mixed', 'Pages']);
-  // The next rows are written without it, as it has to be named anew.
-  desk.focus('Keynote');
-  await desk.work(5);
+  // The rows are written without it, as it has to be named anew.
   expect(drawn()).toEqual(['Pages', 'Mixed']);
   expect(desk.told!.workNow!.waitingWork).toMatchObject([{ title: 'Mixed' }]);
 });

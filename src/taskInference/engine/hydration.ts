@@ -13,6 +13,7 @@ import type { ReadResult } from '../../storage/index.ts';
 import { LONGEST_ABSENCE_MS, LONGEST_OUTAGE_MS } from '../../utils/longestAbsence.ts';
 import { labeledSpanOf } from '../taskEventsWriter.ts';
 import { noteContentEligibility } from './backlog.ts';
+import { emitEndedWork } from './emit.ts';
 import { type Engine, emptyTail, localDate, log, signedInUserId, type TimelineRow } from './engine.ts';
 import { finalizeOpenSpan } from './finalize.ts';
 import { forgetPerson } from './forget.ts';
@@ -61,6 +62,8 @@ function hydrateTailState(engine: Engine, userId: string): void {
     noteActivityForGap(engine, engine.ledgerLastActivityAt);
   }
   engine.tailOwner = { userId, hydratedAt: now };
+  // The last visit before the program ended has no row yet, and may have lasted for hours.
+  emitEndedWork(engine);
 }
 
 /** Fills the memory of an engine that only looks: stores and maps stay as they are. */
