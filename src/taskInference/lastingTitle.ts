@@ -1,4 +1,4 @@
-import { cutText, LONGEST_TITLE, textOf } from '@workmosaic/shared';
+import { cutText, LONGEST_TITLE, remembered, textOf } from '@workmosaic/shared';
 import { isPageNumber, VIEW } from './documentTitles.ts';
 import { AND, COUNTED, NOT_RESPONDING, STATE_WORDS } from './titleWords.ts';
 
@@ -8,7 +8,12 @@ import { AND, COUNTED, NOT_RESPONDING, STATE_WORDS } from './titleWords.ts';
  * without anything passing is answered as it is, since stored bindings are keyed by such titles.
  */
 export function lastingTitle(title: unknown): string {
-  const whole = cutText(textOf(title), LONGEST_TITLE).replace(MARKS, '').trim();
+  return lastingTitleOf(cutText(textOf(title), LONGEST_TITLE));
+}
+
+/** Whenever the pages are told of work without a name, all its titles are asked about again. */
+const lastingTitleOf = remembered((title: string): string => {
+  const whole = title.replace(MARKS, '').trim();
   const parts = whole.replace(VIEW_NUMBER, '').split(SEPARATOR);
   let lasting = '';
   let onlyCounted = '';
@@ -22,7 +27,7 @@ export function lastingTitle(title: unknown): string {
       lasting += (lasting && parts[i - 1]) + (counted?.things ?? piece);
   }
   return lasting || onlyCounted || whole;
-}
+});
 
 /** Whether two titles of one page or window show the same view. */
 export function isSameTitle(a: unknown, b: unknown): boolean {
