@@ -356,34 +356,23 @@ it.each([
       ['Mail', 90],
     ],
   },
-  {
-    when: 'the computer has slept',
+  ...[
+    { when: 'the computer has slept', interrupt: () => desk.sleepFor(60) },
+    { when: 'the program has started anew', interrupt: () => desk.restart() },
+  ].map(({ when, interrupt }) => ({
+    when,
     async happen() {
       await desk.work(1.5);
       desk.focus('Notes');
       await desk.work(20);
-      desk.sleepFor(60);
+      await interrupt();
       await desk.wait(0);
     },
     work: [
       ['Notes', 1560],
       ['Mail', 180],
     ],
-  },
-  {
-    when: 'the program has started anew',
-    async happen() {
-      await desk.work(1.5);
-      desk.focus('Notes');
-      await desk.work(20);
-      await desk.restart();
-      await desk.wait(0);
-    },
-    work: [
-      ['Notes', 1560],
-      ['Mail', 180],
-    ],
-  },
+  })),
   {
     when: 'a page of it is reported late while a pause has the rest named',
     async happen() {
