@@ -316,6 +316,7 @@ export function closeSpanTrimmed(
   }
   log(engine, 'span_idle_close', {
     span_id: span.span_id,
+    app: span.app,
     surface_identity: span.surface_identity,
     path,
     trimmed_extent_sec: Math.max(0, Math.round((last_active_at - span.last_active_at) / 1000)),
